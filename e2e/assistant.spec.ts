@@ -42,7 +42,7 @@ test('people ask for places, chats and notes, teach it words and keep what they 
   await launcher(page).click()
   await field(page).fill('найди за')
   await space.control('cut', anna.jid)
-  await ask(page, 'который час') // while the line is gone
+  await ask(page, 'который час') // while the connection is gone
   await field(page).fill('найди за')
   await expect(page.getByRole('button', { name: 'Борис' })).toBeVisible()
   await expect(panel(page).getByLabel('Текст заметки')).toHaveValue('взять удочки')

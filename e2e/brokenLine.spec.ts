@@ -5,7 +5,7 @@ import { signIn } from './support/signIn'
 
 const openChat = (page: Page, name: string) => page.getByRole('button', { name }).first().click()
 
-/** Lets the line break once: the next file's message leaves, and the server's word doesn't come back. */
+/** Lets the connection break once: the next file's message leaves, and the server's word doesn't come back. */
 async function breakableLine(page: Page): Promise<() => void> {
   let breaks = false
   await page.routeWebSocket(/xmpp-websocket/, (line) => {

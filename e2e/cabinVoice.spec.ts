@@ -100,7 +100,7 @@ test('people come, go and are put out, lines and paths break, and whoever is the
   const owner = await someone[0].connects()
   const ban = `<item affiliation="outcast" jid="${gleb.person.jid}"/>`
   await owner.iq('set', `<query xmlns="http://jabber.org/protocol/muc#admin">${ban}</query>`, room)
-  // Whoever only lost his line is waited for, a whole minute.
+  // Whoever only lost his connection is waited for, a whole minute.
   await expect.poll(() => links(anna), { timeout: 15_000 }).not.toContain(gleb.nick)
   await expect.poll(() => heardBy(gleb), { timeout: 15_000 }).toEqual([])
   await expectAllHear([anna, boris, vera])

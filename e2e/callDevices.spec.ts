@@ -40,7 +40,7 @@ test('both devices of a person ring, and the one that isn’t answered falls sil
   await expect.poll(() => callState(second)).toBe('none')
   expect(await callState(first)).toBe('active')
 
-  // After a break of the caller's line the call still belongs to the device that took it.
+  // After a break of the caller's connection the call still belongs to the device that took it.
   const back = caughtUp(caller)
   await space.control('cut', anna.jid)
   await back

@@ -84,7 +84,7 @@ test('the sound of a tab reaches the cabin, whose devices know the songs that th
     .poll(() => recognized(boris), { timeout: 60_000 })
     .toMatchObject({ status: 'matched', source: 'capture', title: 'Дом' })
 
-  // Whoever plays it, or hears it, loses his line for a moment.
+  // Whoever plays it, or hears it, loses his connection for a moment.
   for (const away of [anna, boris]) {
     await space.control('cut', away.person.jid)
     for (const held of [true, false])

@@ -45,7 +45,7 @@ test('a file that waits for one person is not offered to another', async ({ peop
   const page = await anna.opens()
   await signIn(page, anna)
   const files = page.getByRole('region', { name: 'Вложения' })
-  await page.getByRole('button', { name: gleb.name }).click() // never signed in: nothing can be sealed for him yet
+  await page.getByRole('button', { name: gleb.name }).click() // never signed in: nothing can be encrypted for him yet
   await pick(page, 'справка.pdf', Buffer.from('Личное'))
   await page.getByRole('button', { name: 'Отправить', exact: true }).click()
   await expect(files.getByText('ждёт')).toBeVisible()

@@ -55,7 +55,7 @@ test('one computer controls another from a window of its own, over a line that b
   await expect(own.getByText('Сеанс идёт')).toBeVisible({ timeout: 30_000 })
   await own.keyboard.up('Alt')
   await expect(async () => {
-    await own.keyboard.down('Shift') // what comes with the line itself counts as late
+    await own.keyboard.down('Shift') // what comes with the connection itself counts as late
     expect(await desktop(there)).toMatchObject({ pressed: ['Shift'] })
   }).toPass()
 

@@ -9,7 +9,7 @@ const standing = (latitude: number, longitude: number): BrowserContextOptions =>
   geolocation: { latitude, longitude },
 })
 
-/** The stanzas with sealed positions and the like that the page sends from now on. */
+/** The stanzas with encrypted positions and the like that the page sends from now on. */
 function sentFromMap(page: Page): string[] {
   const sent: string[] = []
   page.on('websocket', (socket) =>

@@ -66,7 +66,7 @@ test('a server that answers late still remembers the sign-in, and its tries take
   const [anna] = await people('anna')
   const page = await anna.opens()
   const whole = page.waitForEvent('console', (line) => line.text().includes('local history sync init'))
-  await Promise.all([whole, page.reload()]) // what isn't loaded when the line goes can't sign in
+  await Promise.all([whole, page.reload()]) // what isn't loaded when the connection goes can't sign in
   await page.context().setOffline(true)
   await enterAccount(page, anna)
   await expect(page.getByText('Подключаемся повторно.')).toBeVisible()

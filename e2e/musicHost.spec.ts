@@ -201,7 +201,7 @@ test('somebody brings his music to another cabin while he talks here, also over 
   await expectSong(anna, 'song0')
   await expectCabin(anna, { isDj: false, musicRoom: null, state: { dj: boris.nick } as never })
   await expectCabin(gleb, { isDj: true })
-  // There he stays the host, and whoever is refused there keeps what she hosts here, also over a slow line.
+  // There he stays the host, and whoever is refused there keeps what she hosts here, also over a slow connection.
   await boris.page.evaluate((nick) => window.music.controls.handOver(nick), anna.nick)
   await expectCabin(anna, { isDj: true })
   await page.evaluate(() => {

@@ -47,7 +47,7 @@ test('one adds a song, everybody hears it in step, and what is no song stays out
     'Трек длиннее 30 минут',
   ])
 
-  // The line breaks while a song of a member is on its way.
+  // The connection breaks while a song of a member is on its way.
   const next = noiseSong(60, 2)
   let breaks = 1
   await boris.page.route('https://share.kavinta.test/**', async (route) => {

@@ -162,7 +162,7 @@ test('on a phone a locked recording goes on through the list, other chats and th
   await here.getByRole('button', { name: 'Чаты' }).click()
   await open(here, boris.name)
 
-  // On a slow line the recording is still leaving when the chat is opened again: texts overtake it.
+  // On a slow connection the recording is still leaving when the chat is opened again: texts overtake it.
   let lineIsFree = () => {}
   const slowLine = new Promise<void>((resolve) => (lineIsFree = resolve))
   await here.route('https://share.kavinta.test/**', (route) => slowLine.then(() => route.continue()))

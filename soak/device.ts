@@ -27,7 +27,7 @@ export interface Device {
   writeAndDie(chat: string, text: string, afterMs: number): Promise<{ at: number; rows: Row[] }>
   /** Presses the mark of a text that failed. */
   sendAgain(chat: string, row: Row): Promise<void>
-  /** Answers whether it had a line to cut. */
+  /** Answers whether it had a connection to cut. */
   cut(): Promise<boolean>
   reload(): Promise<void>
   /** The device does nothing for a while, and its connection is dead when it wakes up. */
@@ -205,7 +205,7 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
         const tools = await context.newCDPSession(page)
         await tools.send('Debugger.enable')
         await tools.send('Debugger.pause')
-        await pause(ms / 2) // so long the server writes into a line that nobody reads
+        await pause(ms / 2) // so long the server writes into a connection that nobody reads
         await cut().catch(() => {}) // a server that is away has cut it already
         await pause(ms / 2)
         await tools.send('Debugger.disable') // this lets it go on

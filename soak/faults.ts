@@ -39,7 +39,7 @@ interface Disturbance {
 
 /** Spreads the faults over the texts. One doesn't wait for the other to be over. */
 export async function disturb({ world, cast, writing, plan, seed, tell }: Disturbance): Promise<void> {
-  /** Profanity's line must come back within the time in which the server resumes it. */
+  /** Profanity's connection must come back within the time in which the server resumes it. */
   const withServer = oneAtATime()
   const admitting = oneAtATime()
   const asleep = new Set<string>()
@@ -58,7 +58,7 @@ export async function disturb({ world, cast, writing, plan, seed, tell }: Distur
           return cast.carol.cut()
         })
       const device = awake(random)
-      // A cut that meets no line is no fault: it hits the next one, as soon as that is there.
+      // A cut that meets no connection is no fault: it hits the next one, as soon as that is there.
       await until(`${device.name} had a line to cut`, () => withServer(() => device.cut()))
       tell(`cut ${device.name}`)
     },

@@ -4,7 +4,7 @@ import { newLinesOf } from './growingFile'
 import { cameTrue, oneAtATime, until } from './waiting'
 import type { World } from './world'
 
-/** The room's member who uses profanity. It reads no archive, and has no queue for texts written without a line. */
+/** The room's member who uses profanity. It reads no archive, and has no queue for texts written offline. */
 export interface OtherProgram {
   name: string
   enter(): Promise<void>
@@ -12,7 +12,7 @@ export interface OtherProgram {
   learn(devices: readonly Device[]): Promise<void>
   /** Answers the id of the text, unless it refused to send it. */
   write(text: string): Promise<string | undefined>
-  /** Cuts its line, and waits until it is back. */
+  /** Cuts its connection, and waits until it is back. */
   cut(): Promise<void>
   /** Lets the server end its session, once it has received all that came for it. */
   outlive(restart: () => Promise<void>): Promise<void>

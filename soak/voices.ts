@@ -53,7 +53,7 @@ const deeds: Record<string, Deed> = {
     await talker.inTurn(() => loseHeadset(talker, random))
     return `${talker.nick} lost the headset`
   },
-  /** The headset and the line hang on one plug. */
+  /** The headset and the connection hang on one plug. */
   async dock({ cast, talkers }, random) {
     const talker = random.pick(talkers)
     await talker.inTurn(async () => {

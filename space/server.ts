@@ -47,7 +47,7 @@ export interface SpaceOptions {
   fileLimit?: number
   /** With a relay for calls, which it then announces. */
   turn?: boolean
-  /** It decides which of an account's devices has the voice. A cut line then ends every call. */
+  /** It decides which of an account's devices has the voice. A cut connection then ends every call. */
   voiceOwner?: boolean
   /** It knows who has which cabin and who may speak there. Without it a stock server. */
   cabins?: boolean

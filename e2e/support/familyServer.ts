@@ -19,7 +19,7 @@ export interface FamilyServer {
   /** Chromium's arguments that lead its names to it. */
   browserArgs: string[]
   addPeople(people: readonly Person[]): void
-  /** Every line breaks. */
+  /** Every connection breaks. */
   restartNginx(): Promise<void>
   /** Runs the guide's commands for a backup. */
   backUp(): void

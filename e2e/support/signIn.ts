@@ -22,7 +22,7 @@ export async function untilRemembered(page: Page): Promise<void> {
 /** From then on nothing more comes of what was written before the page loaded. */
 export const caughtUp = (page: Page) => page.waitForEvent('console', (line) => line.text().includes('MAM_CATCHUP_DONE'))
 
-/** The device's keys are published: what is sealed for it earlier fails, where a text would wait. */
+/** The device's keys are published: what is encrypted for it earlier fails, where a text would wait. */
 export const keysReady = (page: Page) =>
   page.waitForEvent('console', (line) => line.text().includes('MARKER|OMEMO_READY'))
 

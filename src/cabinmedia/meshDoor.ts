@@ -20,7 +20,7 @@ export function loadRoomCalls(): Promise<RoomCallManager> {
     })
     return (loaded = roomCallManager)
   })
-  loading.catch(() => (loading = undefined)) // the line was gone: the next one tries again
+  loading.catch(() => (loading = undefined)) // the server connection was gone: the next one tries again
   return loading
 }
 

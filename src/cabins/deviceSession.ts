@@ -14,7 +14,7 @@ export interface DeviceSession {
 /**
  * For steps that may only go on over the connection on which they began.
  * @param changed what `check` says to somebody else
- * @param broken what it says when only the line broke
+ * @param broken what it says when only the connection broke
  */
 export function deviceSession(changed = 'Сеанс сменился', broken = LINE_BROKE): DeviceSession {
   const { client: socket, sameAccount, sameConnection } = captureSession()

@@ -118,7 +118,7 @@ export interface MusicRoomSnapshot {
   nowPlaying: { track: MusicTrack; loaded?: DecodedTrack; error?: string } | null
   /** Who is in voice first, then by nick. */
   members: readonly MusicMember[]
-  /** The line is lost, or not back for long enough: the others are shown as they were. */
+  /** The connection is lost, or not back for long enough: the others are shown as they were. */
   isCutOff: boolean
   uploads: readonly UploadEntry[]
   /** 0 to 1. */

@@ -7,7 +7,7 @@ import { useSession } from '@/core/session/sessionStore'
 const startOutgoing = vi.hoisted(() => vi.fn(() => Promise.resolve()))
 vi.mock('@/calls/engine', () => ({ engine: { callController: { startOutgoing } } }))
 
-/** The window's file: whether the line lets it through. */
+/** The window's file: whether the server connection lets it through. */
 let passes: boolean
 const loadWindow = vi.fn(() => (passes ? Promise.resolve() : Promise.reject(new Error('Failed to fetch'))))
 let leave: () => void

@@ -36,7 +36,7 @@ export function loadCallEngine(): Promise<typeof Engine> {
     log.warn('call', 'calls are late', error)
     tryAgainOnline()
   })
-  loading.catch(() => (loading = undefined)) // the line was gone: the next one tries again
+  loading.catch(() => (loading = undefined)) // the server connection was gone: the next one tries again
   return loading
 }
 
@@ -76,7 +76,7 @@ export async function callPerson(jid: string): Promise<void> {
   await engine?.callController.startOutgoing(jid, ['audio'])
 }
 
-/** Steps of a call. Those in the clear end here unread. */
+/** Steps of a call. Unencrypted ones are dropped here. */
 export function takeCallMessage(message: Element): boolean {
   const step = callElementOf(message)
   if (!step) return false
@@ -90,8 +90,8 @@ export function takeCallMessage(message: Element): boolean {
 }
 
 /**
- * A sealed message didn't open. Of those of calls only an invitation is to be kept by the server, and of those about
- * files only an offer goes to all devices.
+ * An encrypted message couldn't be decrypted. For calls, the server stores only invitations, and for files, only an
+ * offer goes to all devices.
  */
 export function noteUnopened(message: Element): void {
   const kind = message.getChild('control', CONTROL_NS)?.attrs.kind
@@ -104,7 +104,7 @@ export function noteUnopened(message: Element): void {
     .catch((error: unknown) => log.warn('call', 'a missed call or file got lost', error))
 }
 
-/** An opened IQ comes out of the engine, so that is there. */
+/** A decrypted IQ comes out of the engine, so that is there. */
 export const takeCallIq = (iq: Element): boolean => loaded?.takeCallIq(iq) ?? false
 
 export const openCallIq = async (iq: Element): Promise<Element> => (await loadCallEngine()).openCallIq(iq)

@@ -21,7 +21,7 @@ export interface DevicesRequest {
   /** Bare JIDs. */
   account: string
   peerJid: string
-  /** The text that encryption holds back. */
+  /** The message that encryption holds back. */
   blockedMessage?: ChatMessage
 }
 

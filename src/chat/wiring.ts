@@ -22,7 +22,7 @@ export function wireChats(): void {
   onFileSettled(settleQueuedAttachment)
   onGoneElsewhere(dropSettledElsewhere)
   afterStart.join(loadHintProverbs)
-  afterStart.join(() => loadAhead(loadRequestedDevices)) // also wanted without a line
+  afterStart.join(() => loadAhead(loadRequestedDevices)) // also wanted offline
   // Before any screen reads a draft: they subscribe later.
   useSession.subscribe(({ jid }, before) => {
     if (!jid || sameBareJid(jid, before.jid)) return

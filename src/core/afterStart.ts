@@ -5,7 +5,7 @@ import { wait } from '@/core/wait'
 /** What may load once the chats are on the screen. Each start of the main window runs it, so it must bear a repeat. */
 export const afterStart = joinList<() => unknown>()
 
-/** A file that never comes, as from a line that died, mustn't keep the others away. */
+/** A file that never comes, as from a connection that died, mustn't keep the others away. */
 const LONGEST_TURN_MS = 10_000
 
 export async function runAfterStart(): Promise<void> {

@@ -2,7 +2,7 @@ import { log } from '@/core/log/logger'
 import { changeRecord } from '@/core/recordDatabase'
 import { withTimeout } from '@/core/withTimeout'
 
-/** As long as waiting texts wait for theirs: a busy device takes ten seconds right after a start. */
+/** As long as queued messages wait for theirs: a busy device takes ten seconds right after a start. */
 const PATIENCE_MS = 30_000
 
 interface Copy<Value> {

@@ -6,7 +6,10 @@ export const errorText = (error: unknown): string => (error instanceof Error ? e
 /** Why a server refused, as its protocol calls it; empty when that isn't what failed. */
 export const conditionOf = (error: unknown): string => (error as { condition?: string } | undefined)?.condition ?? ''
 
-/** What the browser, the line and the server say in English, with the name of the error before it. The first counts. */
+/**
+ * What the browser, the connection and the server say in English, with the name of the error before it. The first
+ * counts.
+ */
 const FAILURES: [RegExp, string][] = [
   [/: Not connected$/, 'Нет соединения с сервером'],
   [/: Upload network error$/, 'Связь оборвалась при загрузке'],

@@ -3,7 +3,9 @@ import { log } from '@/core/log/logger'
 /** What the user reads when a part of the program didn't come. */
 export const PARTLY_LOADED = 'Программа загрузилась не вся. Проверьте связь и перезапустите её.'
 
-/** The line was gone, or a newer version has taken the file's place on the server. Only a new start surely helps. */
+/**
+ * The connection was gone, or a newer version has taken the file's place on the server. Only a new start surely helps.
+ */
 export class PartMissing extends Error {
   constructor(cause: unknown) {
     super(PARTLY_LOADED, { cause })

@@ -14,7 +14,7 @@ export function loadMusicEngine(): Promise<MusicEngine> {
   loading ??= loadPart(Promise.all([import('@/music/engine'), loadRoomCalls()])).then(
     ([{ engine }]) => (loaded = engine),
   )
-  loading.catch(() => (loading = undefined)) // the line was gone: the next one tries again
+  loading.catch(() => (loading = undefined)) // the server connection was gone: the next one tries again
   return loading
 }
 

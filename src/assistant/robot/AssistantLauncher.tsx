@@ -11,7 +11,7 @@ async function chirp(hello: boolean): Promise<void> {
     if (hello) await playAssistantChirp(useSettings.getState().tre, 'hello')
     else stopAssistantChirp()
   } catch {
-    // the line is gone
+    // the connection is gone
   }
 }
 

@@ -25,7 +25,7 @@ export async function playAssistantChirp(
   try {
     player ??= new (await import('@/assistant/robot/chirpPlayer')).ChirpPlayer()
   } catch {
-    return false // the line is gone: he says nothing
+    return false // the connection is gone: he says nothing
   }
   return mine === asked && player.play(voice, volume / 100, mode)
 }

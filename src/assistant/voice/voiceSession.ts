@@ -160,7 +160,7 @@ class VoiceSession {
     return false
   }
 
-  /** A slow line may take its time, as long as something comes. */
+  /** A slow connection may take its time, as long as something comes. */
   private waitForPreparation(): void {
     clearTimeout(this.timer)
     const giveUp = () => this.fail('Не удалось подготовить голосовой режим вовремя.')

@@ -2,7 +2,7 @@ import { candidateTransportInfo, type IceCredentials, sdpCandidateKey, sdpCandid
 import { jingleTransports } from '@/calls/sdp/jingleToSdp'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
-/** Each signal is sealed and answered: addresses that come at once go together. */
+/** Each signal is encrypted and answered: addresses that come at once go together. */
 export const TOGETHER_MS = 50
 
 /** The addresses that the other side doesn't know from our description yet. */

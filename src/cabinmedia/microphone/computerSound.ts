@@ -21,13 +21,13 @@ const inOrder = taskQueue()
 let sending: Sending | null = null
 let deliveryWaits = false
 
-/** Without a line nobody can say: until it is back or given up, the voice is held. */
+/** Offline nobody can say: until it is back or given up, the voice is held. */
 const holdsVoice = (stay: Stay) => isCurrentStay(stay) && (stay.ownership?.current() !== false || stay.offline)
 
 /** Whether the computer's sound is on its way to the members. */
 export const computerSoundActive = (): boolean => sending !== null
 
-/** True as long as the same stay in the voice of a cabin goes on, also while its line is lost. */
+/** True as long as the same stay in the voice of a cabin goes on, also while its server connection is lost. */
 export function computerSoundGuard(room?: string): () => boolean {
   const stay = enteredStay()
   if (!stay || stay.joining || !isCabinRoom(stay.room) || (room && bareJid(room) !== stay.room)) return () => false

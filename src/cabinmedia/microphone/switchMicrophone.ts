@@ -125,7 +125,7 @@ async function openNow(stay: Stay, deviceId?: string): Promise<boolean> {
   const { microphone, room } = stay
   const isSwitch = deviceId !== undefined
   const request = ++microphone.request
-  // It needs no server: a line that breaks meanwhile changes nothing.
+  // It needs no server: a server connection that breaks meanwhile changes nothing.
   const isWanted = () =>
     microphone.request === request && isCurrentStay(stay) && maySpeak(stay) && (!isSwitch || stay.micOn)
   let opened: OpenedMicrophone | undefined

@@ -45,7 +45,7 @@ export function voicePrefs() {
   const unsaved = new Map<string, CabinPerson>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  /** Who is behind a nick, from when the room last told: without a line it names nobody. */
+  /** Who is behind a nick, from when the room last told: offline it names nobody. */
   const known = new Map<string, string>()
   function keyInCabins(nick: string): string {
     const key = keyNow(nick)

@@ -26,7 +26,7 @@ export interface MujiPresenceInfo {
   elsewhere?: true
   /** Sent only because links changed. */
   pairUpdate?: true
-  /** Put out of the room by somebody, not by a broken line. */
+  /** Put out of the room by somebody, not by a broken server connection. */
   thrownOut?: true
 }
 

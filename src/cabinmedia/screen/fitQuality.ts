@@ -21,7 +21,7 @@ async function limit(
   await sender.setParameters(parameters)
 }
 
-/** Size and rate follow the number of viewers: all their pictures share one line. Never rejects. */
+/** Size and rate follow the number of viewers: all their pictures share one upload. Never rejects. */
 export async function fitQuality(): Promise<void> {
   const track = shared.stream?.getVideoTracks()[0]
   if (!track) return

@@ -9,7 +9,9 @@ function isMissing({ room, nick }: ScreenPeer): boolean {
   return mucOccupants.includes(mucNick) && !mucOccupants.includes(nick)
 }
 
-/** Whoever stays away may have been put out while the user's line or his own was broken, and no removal tells it. */
+/**
+ * Whoever stays away may have been put out while the user's connection or his own was broken, and no removal tells it.
+ */
 export function followViewers(): void {
   for (const peer of linksOf('send')) {
     if (!isMissing(peer)) {

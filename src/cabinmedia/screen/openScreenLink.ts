@@ -89,7 +89,7 @@ export function openScreenLink(
     },
     onIceCandidate: (candidate) => queueScreenIce(peer, candidate),
     onConnectionState: (state) => onState(peer, state),
-    onPeerClosed: () => takeLinkEnd(peer), // his goodbye may have met a broken line
+    onPeerClosed: () => takeLinkEnd(peer), // his goodbye may have met a broken server connection
   })
   const peer = newScreenLink({ nick, occupantJid, sid, role, webrtc, onBroken })
   screenPeers.set(sid, peer)

@@ -23,7 +23,7 @@ export interface ScreenPeer extends SignalledEnd {
   readonly nick: string
   readonly role: 'recv' | 'send'
   readonly room: string
-  /** The picture doesn't run through the server: a line to it that breaks ends nothing. */
+  /** The picture doesn't run through the server: losing the connection to it ends nothing. */
   readonly sameAccount: SameAccount
   /** The picture was there. */
   everConnected: boolean

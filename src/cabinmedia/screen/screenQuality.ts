@@ -31,7 +31,7 @@ export interface ScreenQuality {
   audioBitrate: number
 }
 
-/** Every viewer's picture is encoded for him alone, and all of them share the line. */
+/** Every viewer's picture is encoded for him alone, and all of them share the bandwidth. */
 export function screenShareQuality(
   viewers = 1,
   resolution: ScreenResolution = '1080p',

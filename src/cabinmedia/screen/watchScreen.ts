@@ -76,7 +76,7 @@ function beginWatch(
   return request
 }
 
-/** Whether he shows his screen, once the line and he are there. */
+/** Whether he shows his screen, once the server connection and he are there. */
 function untilShown(room: string, nick: string, isCurrent: () => boolean): Promise<boolean> {
   return new Promise((resolve) => {
     const settle = (isShown: boolean) => {

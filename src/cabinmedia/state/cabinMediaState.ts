@@ -142,7 +142,7 @@ export function setCabinPerson(room: string, nick: string, presence: CabinPresen
   publishCabinScreenState(key === state.room ? cabinRoomPeople(key) : {})
 }
 
-/** Whoever left while the line was down never said so. */
+/** Whoever left while the server connection was down never said so. */
 export function forgetAbsentPeople(room: string, present: readonly string[]): void {
   for (const [nick] of peopleIn(room)) if (!present.includes(nick)) setCabinPerson(room, nick, null)
 }

@@ -30,7 +30,7 @@ import { mucLost } from '@/xmpp/rooms/roomState'
 
 const cabinDropNotice = () =>
   `Связь пропала на ${countOf(VOICE_RESUME_WINDOW_MS / 1000, 'секунду', 'секунды', 'секунд')} – вы вышли из голоса`
-/** How long a group's call is held without a line. */
+/** How long a group's call is held offline. */
 const ROOM_HOLD_MS = 60_000
 const ASK_AGAIN_MS = 1000
 /** A timer that rings so much too late was asleep. */
@@ -46,7 +46,7 @@ export const ROOM_REJOIN_FAILED_NOTICE = 'Не удалось вернуться
 const isOnline = () => useSession.getState().conn === 'online'
 
 let forcedOut = false
-/** Whether the last voice ended of a lost line: nobody enters again on his own then. */
+/** Whether the last voice ended of a lost server connection: nobody enters again on his own then. */
 export const leftOnDrop = (): boolean => forcedOut
 export const forgetDrop = (): void => void (forcedOut = false)
 
@@ -86,7 +86,7 @@ function unparkMedia(stay: Stay): void {
   stay.parkedVideoTracks.clear()
 }
 
-/** The line to the server is lost: the voices themselves may go on, so they are held for a while. */
+/** The connection to the server is lost: the voices themselves may go on, so they are held for a while. */
 export function onConnectionLost(stay: Stay): void {
   if (!isCurrentStay(stay) || stay.dropTimer !== undefined) return
   stay.offline = true
@@ -96,7 +96,7 @@ export function onConnectionLost(stay: Stay): void {
   log.warn('call', '[room] connection lost – holding voice', { room: stay.room })
   callReport('warn', 'связь с сервером пропала – держим голос')
   emitVoice()
-  // After a sleep the right to speak lapses on a line that stands.
+  // After a sleep the right to speak lapses on a server connection that stands.
   if (isOnline()) void onConnectionBack(stay)
 }
 
@@ -108,13 +108,13 @@ function holdVoice(stay: Stay): void {
   if (cabin) stay.reconnectDeadline = deadline
   clearTimeout(stay.dropTimer)
   stay.dropTimer = setTimeout(() => {
-    if (!isCurrentStay(stay) || !stay.offline || stay.resuming) return // the line is back: its answer decides
+    if (!isCurrentStay(stay) || !stay.offline || stay.resuming) return // connected again: the server decides
     if (cabin && sleptThrough(deadline)) holdVoice(stay)
     else void leaveWithNotice(stay, cabin ? cabinDropNotice() : ROOM_DROP_NOTICE)
   }, holdMs)
 }
 
-/** Asks a slow server for the right to speak until it answers, or the line breaks again. */
+/** Asks a slow server for the right to speak until it answers, or the connection breaks again. */
 async function regainVoice(stay: Stay): Promise<VoiceReturn | undefined> {
   for (;;) {
     const answer = await stay.ownership?.resume?.()
@@ -137,7 +137,7 @@ async function onConnectionBack(stay: Stay): Promise<void> {
     if (answer === 'refused') return leaveWithNotice(stay, ROOM_REJOIN_FAILED_NOTICE)
     if (answer === 'unheard') {
       if (Date.now() >= deadline) await leaveWithNotice(stay, cabinDropNotice())
-      return // until the line is back once more
+      return // until the server connection is back once more
     }
     stay.reconnectDeadline = undefined
   }
@@ -197,7 +197,7 @@ function resumePeer(peer: PeerSession): void {
     recoverPeer(peer, 'сессия не сложилась', true)
 }
 
-/** Watches the line while the user is in voice. */
+/** Watches the server connection while the user is in voice. */
 export function followConnection(stay: Stay): void {
   let online = isOnline()
   let awakeAt = Date.now()

@@ -1,6 +1,6 @@
 export const PEER_CONNECT_TIMEOUT_TEXT = 'Участник не завершил подключение вовремя'
 
-/** What the sealing found odd about the place or time of a signal. */
+/** What encryption found odd about the place or time of a signal. */
 export const SIGNALING_CONTEXT_CODES = [
   'SIGNALING_CONTEXT_ID_MISMATCH',
   'SIGNALING_CONTEXT_CLOCK_OUT_OF_RANGE',

@@ -100,7 +100,7 @@ function scheduleInitialRetry(peer: PeerSession): void {
   emitVoice()
 }
 
-/** After a loss of the line nothing is left of a planned retry but the need for it. */
+/** After a loss of the server connection nothing is left of a planned retry but the need for it. */
 export function cancelInitialRetry(peer: PeerSession): void {
   if (!isHeld(peer) || peer.initialRetry !== 'scheduled') return
   clearRecoveryTimers(peer)

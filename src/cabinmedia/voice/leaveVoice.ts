@@ -18,7 +18,7 @@ import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
 import { stopCabinScreenShare } from '@/xmpp/ports'
 
-/** A dead line must not hold up whoever leaves. */
+/** A dead server connection must not hold up whoever leaves. */
 const GOODBYE_MS = 1000
 
 /** Whatever the way out: no track lives on, no connection, no claim to the voice. */

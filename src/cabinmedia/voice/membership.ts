@@ -11,7 +11,7 @@ import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
 import { callReport } from '@/calls/report/callReport'
 import { log } from '@/core/log/logger'
 
-/** A member whose voice still comes has perhaps only lost his line to the server. */
+/** A member whose voice still comes has perhaps only lost his connection to the server. */
 export const peerAwayAction = (everConnected: boolean, state: RTCPeerConnectionState): 'wait' | 'close' =>
   everConnected && (state === 'connected' || state === 'disconnected') ? 'wait' : 'close'
 
@@ -68,7 +68,7 @@ export function followMembers(stay: Stay): void {
   )
 }
 
-/** After the line was lost: a room tells who is there, but never who left meanwhile. */
+/** After the server connection was lost: a room tells who is there, but never who left meanwhile. */
 export function dropAbsentMembers(stay: Stay): void {
   const ready = readyMembers(stay)
   const there = new Set([...ready, ...preparingMembers(stay)])

@@ -54,7 +54,7 @@ export interface PeerSession {
   recovering: boolean
   /** Repairs since it was last connected. */
   recoveries: number
-  /** Due, but the line to the server is lost. */
+  /** Due, but the connection to the server is lost. */
   needsRecovery: boolean
   /** When it broke; 0 while it is whole. */
   brokenAt: number

@@ -22,7 +22,7 @@ const DISCONNECT_GRACE_MS = 4000
 export const RECOVERY_WAIT_MS = 12_000
 const RESTART_SETTLE_MS = 10_000
 const MAX_PEER_RECOVERIES = 3
-/** A silent member may be on a line that comes back. */
+/** A silent member may be on a server connection that comes back. */
 const SILENT_MEMBER_MS = 60_000
 
 /** After that time without a connection the session begins anew. */

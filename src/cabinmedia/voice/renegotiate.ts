@@ -3,7 +3,7 @@ import type { PeerSession } from '@/cabinmedia/voice/peerSession'
 import { callReport } from '@/calls/report/callReport'
 import { log } from '@/core/log/logger'
 
-/** The line to the server is lost: the repair begins when it is back, and doesn't count. */
+/** The connection to the server is lost: the repair begins when it is back, and doesn't count. */
 export function deferRecovery(peer: PeerSession): void {
   log.info('call', '[room] recovery deferred – offline', { nick: peer.nick })
   if (peer.recovering) peer.recoveries = Math.max(0, peer.recoveries - 1)

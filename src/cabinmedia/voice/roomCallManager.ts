@@ -53,11 +53,11 @@ export const roomCallManager = {
     if (stay) return stay.joining || stay.room !== bareJid(room)
     return isLiveCall(callController.current)
   },
-  /** The last voice ended of a lost line. */
+  /** The last voice ended of a lost server connection. */
   get leftOnDrop(): boolean {
     return leftOnDrop()
   },
-  /** The line to the server is lost, the voice held. */
+  /** The connection to the server is lost, the voice held. */
   get reconnecting(): boolean {
     return enteredStay()?.offline ?? false
   },

@@ -11,7 +11,7 @@ export interface JoinOptions {
   listenOnly?: boolean
   /** The chat isn't told of the call. */
   silent?: boolean
-  /** How the room is entered again after a lost line, where that takes more than joining it. */
+  /** How the room is entered again after a lost server connection, where that takes more than joining it. */
   rejoinMuc?: (room: string) => Promise<unknown>
 }
 
@@ -31,9 +31,9 @@ export interface Stay {
   joining: boolean
   /** The room has heard of us. */
   entered: boolean
-  /** The line to the server is lost, and the voice held meanwhile. */
+  /** The connection to the server is lost, and the voice held meanwhile. */
   offline: boolean
-  /** Ends the voice when the line stays lost. */
+  /** Ends the voice when the server connection stays lost. */
   dropTimer?: ReturnType<typeof setTimeout>
   /** Until then a cabin must have its voice back. */
   reconnectDeadline?: number

@@ -6,7 +6,7 @@ import { keepItem } from '@/core/keptStorage'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 const SEALED_KEY_PREFIX = 'tremzor.room.sealedCatalogKey:'
-/** Older versions kept the key there in the clear. */
+/** Older versions kept the key there unencrypted. */
 const CATALOG_KEY_PREFIX = 'tremzor.room.catalogKey.v2:'
 const KEY_BYTES = 32
 
@@ -23,7 +23,7 @@ export function catalogAccount(jid?: string | null): string {
   return account
 }
 
-/** Keeps the key under the seal of this device. */
+/** Stores the key, encrypted for this device. */
 async function keepKeyText(account: string, text: string): Promise<void> {
   try {
     const sealed = await sealSecret(text)

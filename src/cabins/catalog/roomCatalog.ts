@@ -115,8 +115,8 @@ async function save({ account, socket, check }: CatalogSession, catalog: RoomCat
 const edits = perAccount(taskQueue)
 
 /**
- * The change answers the same catalog when there is nothing to save. It may be asked again: a line that breaks meanwhile
- * mustn't lose a name or a PIN, and only another account ends the edit.
+ * The change answers the same catalog when there is nothing to save. It may be asked again: a connection that breaks
+ * meanwhile mustn't lose a name or a PIN, and only another account ends the edit.
  */
 function editCatalog(change: (catalog: RoomCatalog) => RoomCatalog): Promise<void> {
   const { sameAccount } = captureSession()

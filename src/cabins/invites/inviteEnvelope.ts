@@ -110,7 +110,7 @@ export interface PlainInvite {
   pin?: string
 }
 
-/** An invitation in the clear: nobody may rely on it. */
+/** An unencrypted invitation: nobody may rely on it. */
 export function readRoomInvite(message: Element): PlainInvite | null {
   const invite = message.getChild('room-invite', ROOM_NS) ?? message.getChild('room-invite')
   const room = bareJid(invite?.attrs.room)

@@ -51,9 +51,9 @@ export async function acceptRoomInvite({ room, name, pin }: PlainInvite): Promis
 const waiting = perAccount(() => new Map<string, ReturnType<typeof taskQueue>>())
 
 /**
- * Takes an invitation out of an opened text, also out of the copy of one that the user sent from another device: older
- * versions there leave no other word of the name and the PIN. What fails a check leaves no trace. It comes only once: a
- * line that breaks meanwhile must not lose it.
+ * Takes an invitation out of a decrypted text, also out of the copy of one that the user sent from another device:
+ * older versions there leave no other word of the name and the PIN. What fails a check leaves no trace. It comes only
+ * once: a lost connection must not lose it.
  */
 export async function handleEncryptedRoomInvite(text: string, from: string, to: string, quiet = false): Promise<void> {
   const invite = authenticatedRoomInvite(text, from, to)

@@ -11,8 +11,9 @@ import { readNotes } from '@/xmpp/client/readNotes'
 import { openSealed, publishSealed, waitForKeys } from '@/xmpp/client/sealedNotes'
 
 /*
- * On the server a cabin has no name. Whoever makes one leaves an invitation to himself in his own account, sealed for
- * his other devices, where also one that is away finds it. As a text it would wake his phone, and show in other programs.
+ * On the server a cabin has no name. Whoever makes one leaves an invitation to himself in his own account, encrypted
+ * for his other devices, where also one that is away finds it. As a text it would wake his phone, and show in other
+ * programs.
  */
 
 const NODE = 'urn:tremzor:cabin-names:0'

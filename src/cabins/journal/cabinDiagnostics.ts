@@ -237,7 +237,7 @@ export const cabinDiagnostics = {
   report: (): string => journalReport(journal.snapshot),
   refresh,
   recipientReviewError,
-  /** A member's sealed signal couldn't be opened. */
+  /** A member's encrypted signal couldn't be opened. */
   signalRejected(sender: string, failure: unknown): void {
     if (bareJid(sender) === journal.room) noteEvent(rejectedSignalCode(failure), 'error')
   },

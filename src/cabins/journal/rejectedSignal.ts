@@ -9,7 +9,7 @@ const CODES: readonly (readonly [code: CabinEventCode, text: RegExp])[] = [
   ['SIGNALING_ENCRYPTION_FAILED', /authentic|decrypt|защит|encrypt|omemo/i],
 ]
 
-/** Why a sealed signal of a member wasn't opened. */
+/** Why an encrypted signal of a member wasn't opened. */
 export function rejectedSignalCode(failure: unknown): CabinEventCode {
   const { contextCode } = (failure ?? {}) as { contextCode?: unknown }
   const known = SIGNALING_CONTEXT_CODES.find((code) => code === contextCode)

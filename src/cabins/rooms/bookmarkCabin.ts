@@ -5,8 +5,8 @@ import { whenOnline } from '@/core/session/whenOnline'
 import { captureSession } from '@/xmpp/client/captureSession'
 
 /**
- * Tells the user's other devices of a cabin, which nobody here waits for. A line that breaks meanwhile only delays it,
- * unless the cabin is gone by then. Never rejects.
+ * Tells the user's other devices of a cabin, which nobody here waits for. A lost connection only delays it, unless the
+ * cabin is gone by then. Never rejects.
  */
 export async function bookmarkCabin(room: string, write: () => Promise<void>): Promise<void> {
   const { sameAccount } = captureSession()

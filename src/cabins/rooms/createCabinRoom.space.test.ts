@@ -125,7 +125,7 @@ test('a cabin whose line breaks once it is closed keeps its name and PIN, and th
     const answer = await ask(iq, ...rest)
     if (!iq.getChild('query', NS.MUC_OWNER)) return answer
     isClosed = true
-    kept = readCatalogBlob(anna!.jid) // what a restart finds while nobody has noticed that the line is dead
+    kept = readCatalogBlob(anna!.jid) // what a restart finds while nobody has noticed that the connection is dead
     void control('cut', anna!.jid)
     return answer
   })

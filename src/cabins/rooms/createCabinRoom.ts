@@ -72,7 +72,7 @@ export async function createMusicRoom(
   noteUnfinished(account, room)
   let made = false
   const makeClosed = async () => {
-    // Before there is a room: a line that dies in silence afterwards would cost it its name and its PIN.
+    // Before there is a room: a connection that dies in silence afterwards would cost it its name and its PIN.
     await rememberRoom(room, name, undefined, pin).catch((error: unknown) =>
       log.warn('room', 'catalog save failed', { error }),
     )

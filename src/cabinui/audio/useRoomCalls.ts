@@ -9,7 +9,7 @@ export function useRoomCalls(): RoomCallManager | undefined {
     let wanted = true
     loadRoomCalls().then(
       (loaded) => wanted && setCalls(loaded),
-      () => {}, // the line was gone: whoever presses a button tries again
+      () => {}, // the server connection was gone: whoever presses a button tries again
     )
     return () => void (wanted = false)
   }, [])

@@ -13,7 +13,7 @@ export function useScreenShare(room: string, sharing: boolean) {
   }
   const open = () =>
     attempt(async () => {
-      await loadRoomScreens() // a choice must not wait for the line
+      await loadRoomScreens() // a choice must not wait for the server connection
       setChoosing(true)
     })
   const picker = choosing && (

@@ -73,7 +73,7 @@ export class ScreenWatch {
     } else this.#watchFirst()
   }
 
-  /** Who shows a screen ends it for whoever is away for long: it is asked for again with the next line. */
+  /** Who shows a screen ends it for whoever is away for long: it is asked for again with the next server connection. */
   #noteLostScreen(): void {
     const { watchingNick } = cabinScreenState()
     const isLost = !watchingNick && useSession.getState().conn !== 'online'
@@ -100,7 +100,7 @@ export class ScreenWatch {
       await manager.watch(nick)
     } catch {
       if (!isWanted()) return
-      // A lost line says nothing of the screen: he is asked again with the next one.
+      // A lost server connection says nothing of the screen: he is asked again with the next one.
       if (useSession.getState().conn === 'online') this.#set({ failed: nick })
       else this.#attempted.delete(nick)
     } finally {

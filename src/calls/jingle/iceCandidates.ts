@@ -16,7 +16,7 @@ import { sdpUfrags } from '@/calls/sdp/restartRules'
 import { type ContentRef, defaultContentRef } from '@/calls/sdp/sdpToJingle'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
-/** Each signal is sealed for all devices of both people: what comes at once goes together. */
+/** Each signal is encrypted for all devices of both people: what comes at once goes together. */
 const TOGETHER_MS = 50
 
 /** What the peer calls a section: the one of the picture may have got its own name. */

@@ -6,7 +6,7 @@ import { sealCallIq } from '@/calls/sealing/sealCallIq'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 
-/** A signal to another device, still to be sealed. */
+/** A signal to another device, still to be encrypted. */
 export const jingleIq = (
   to: string,
   attributes: { action: string; sid: string; initiator?: string; responder?: string },

@@ -77,7 +77,7 @@ function onConnected(call: Call): void {
   setState(call, { state: 'active', error: undefined })
 }
 
-/** Nothing can be sealed any more while a page goes. */
+/** Nothing can be encrypted any more while a page goes. */
 function onPeerClosed(call: Call): void {
   callReport('info', 'собеседник закрыл соединение')
   callTimer(call, GOODBYE_MS, () => endLocally(call, 'ended'))

@@ -27,7 +27,7 @@ export type TerminateReason = 'success' | 'busy' | 'connectivity-error'
 export const terminateSession = (call: Call, reason: TerminateReason, to = peerAddress(call)): Promise<void> =>
   notifyJingle(to, call.session.id, 'session-terminate', [xml('reason', {}, xml(reason))])
 
-/** Sends the offer or the answer; rejects with whatever the peer or the sealing has against it. */
+/** Sends the offer or the answer; rejects with whatever the peer or encryption has against it. */
 export async function sendDescription(
   call: Call,
   to: string,

@@ -16,7 +16,7 @@ import { armConnecting } from '@/calls/recovery/callRecovery'
 import { VoiceOwnerTimeout } from '@/calls/voice/voiceOwnership'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
-/** An answer on a line that comes back counts: the caller still waits. */
+/** An answer on a server connection that comes back counts: the caller still waits. */
 const LINE_WAIT_MS = 15_000
 const OFFER_WAIT_MS = 30_000
 const ASK_AGAIN_MS = 4000
@@ -30,8 +30,8 @@ const proceed = (call: Call) =>
   say(call, () => sendCallMessage(peerAddress(call), callStep('proceed', call.session.id)))
 
 /**
- * While this device had no line, the user may have answered on another one, and taking its voice would end the talk. The
- * caller knows: he makes an offer, or turns this device away.
+ * While this device had no server connection, the user may have answered on another one, and taking its voice would end
+ * the talk. The caller knows: he makes an offer, or turns this device away.
  */
 async function untilOffered(call: Call): Promise<void> {
   setState(call, { note: 'Ждём связь с сервером…' })
@@ -41,11 +41,11 @@ async function untilOffered(call: Call): Promise<void> {
   for (let waited = LOOK_MS; isGoing(call) && !call.parkedInitiate; waited += LOOK_MS) {
     if (waited > OFFER_WAIT_MS) throw new Error(NO_LINE)
     await wait(LOOK_MS)
-    if (waited % ASK_AGAIN_MS === 0) sayAgain(call) // his word may have met a line that was just coming back
+    if (waited % ASK_AGAIN_MS === 0) sayAgain(call) // his answer may have been lost
   }
 }
 
-/** False when the call went on without this device. A line that breaks meanwhile only delays it. */
+/** False when the call went on without this device. A server connection that breaks meanwhile only delays it. */
 async function takeVoiceOnceOnline(call: Call): Promise<boolean> {
   for (let isLineNew = !isOnline(); ; isLineNew = true) {
     if (isLineNew) await untilOffered(call)

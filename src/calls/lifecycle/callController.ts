@@ -69,7 +69,7 @@ export const callController = {
     const sample = await sampled?.sampleMediaDiagnostics()
     return sampled === media() ? (sample ?? null) : null
   },
-  /** Both ends of the encrypted line; none until both are known. */
+  /** Both ends of the encrypted connection; none until both are known. */
   dtlsFingerprints(): { local: string; remote: string } | null {
     const { localDescription, remoteDescription } = media()?.pc ?? {}
     const local = sdpFingerprint(localDescription?.sdp)

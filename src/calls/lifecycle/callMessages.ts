@@ -27,8 +27,8 @@ export const isMicrophoneRefusal = (step: Element): boolean =>
   step.name === 'reject' && step.getChild('reason', NS.JINGLE)?.getChild('media-error') !== undefined
 
 /**
- * Sealing takes its time, and a hangup must not overtake the answer before it. Each person has an order of his own: one
- * whose server is silent holds up no call to another.
+ * Encryption takes its time, and a hangup must not overtake the answer before it. Each person has an order of his own:
+ * one whose server is silent holds up no call to another.
  */
 const orders = new Map<string, ReturnType<typeof taskQueue>>()
 
@@ -39,8 +39,8 @@ function orderOf(person: string): ReturnType<typeof taskQueue> {
 }
 
 /**
- * Sends a step of a call, sealed; `hints` stay readable for the server. Rejects when it didn't leave: it is never sent
- * in the clear.
+ * Sends a step of a call, encrypted; `hints` stay readable for the server. Rejects when it didn't leave: it is never
+ * sent unencrypted.
  */
 export function sendCallMessage(to: string, step: Element, ...hints: Element[]): Promise<void> {
   const client = getXmpp()
@@ -57,7 +57,7 @@ export function sendCallMessage(to: string, step: Element, ...hints: Element[]):
 
 const LINE_WAIT_MS = 30_000
 
-/** False when the line is there already, stays away, or the account has changed. */
+/** False when the server connection is there already, stays away, or the account has changed. */
 async function untilLineIsBack(): Promise<boolean> {
   const { jid, conn } = useSession.getState()
   if (conn === 'online') return false
@@ -66,8 +66,8 @@ async function untilLineIsBack(): Promise<boolean> {
 }
 
 /**
- * The same for steps whose failure changes nothing here. People hang up when the line is bad: without the goodbye the
- * other phone would ring on, or wait with an open microphone.
+ * The same for steps whose failure changes nothing here. People hang up when the server connection is bad: without the
+ * goodbye the other phone would ring on, or wait with an open microphone.
  */
 export async function sendCallNotice(to: string, step: Element): Promise<void> {
   try {

@@ -6,7 +6,7 @@ import { startVoiceOwnership, type VoiceHandle, type VoiceLoss } from '@/calls/v
 
 const ELSEWHERE = 'Разговор продолжен в другом месте'
 const UNCONFIRMED = 'Не удалось подтвердить голосовую сессию. Подключитесь снова'
-/** For whoever calls, or answers, before the line to the server is back. */
+/** For whoever calls, or answers, before the connection to the server is back. */
 export const NO_LINE = 'Нет связи с сервером. Позвоните, когда она вернётся'
 
 /** Another device of the user took this very call: the peer must not hear a goodbye. */
@@ -24,12 +24,12 @@ function onVoiceLost(call: Call, reason: VoiceLoss): void {
   toast(replaced ? ELSEWHERE : call.everConnected ? UNCONFIRMED : NO_LINE)
 }
 
-/** Before the voice was claimed: with the next line it may be. */
+/** Before the voice was claimed: with the next server connection it may be. */
 export class LineBroke extends Error {
   override readonly name = 'LineBroke'
 }
 
-/** Rejects when the line breaks first, which ends nothing yet. */
+/** Rejects when the server connection breaks first, which ends nothing yet. */
 async function claimVoice(call: Call): Promise<VoiceHandle> {
   const claim = { holds: false, broke: false }
   const onLost = (reason: VoiceLoss) => {

@@ -27,7 +27,10 @@ const KEPT_IDS = 32
 
 export const isOver = (id: string): boolean => over.has(id)
 
-/** Whether that device may still be in a call that has ended here: the goodbye could have met a broken line. */
+/**
+ * Whether that device may still be in a call that has ended here: the goodbye could have met a broken server
+ * connection.
+ */
 export const mayHoldOn = (id: string, device: string): boolean => over.get(id) === bareJid(device)
 
 export const currentCall = (): Call | null => current

@@ -8,7 +8,7 @@ import { isLiveCall } from '@/calls/lifecycle/callSession'
 import { currentCall, endLocally, resetTones, setState, silenceTones } from '@/calls/lifecycle/currentCall'
 import { isUnanswered } from '@/calls/lifecycle/noAnswer'
 
-/** The keys may be gone soon, but a dead line must not hold anybody up. */
+/** The keys may be gone soon, but a dead server connection must not hold anybody up. */
 const GOODBYE_MS = 1000
 
 /** Tells everybody concerned that the user has hung up. */

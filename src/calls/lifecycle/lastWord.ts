@@ -7,8 +7,9 @@ import { captureSession } from '@/xmpp/client/captureSession'
 import { hurryReconnects } from '@/xmpp/client/sessionRuntime'
 
 /*
- * From the invitation until both hear each other, each side waits for the other's next word, and a line that breaks on
- * either side may swallow it. So the last one is said again with each new line, and whenever the peer repeats his own.
+ * From the invitation until both hear each other, each side waits for the other's next word, which is lost when the
+ * server connection of either side breaks. So the last one is said again with each new connection, and whenever the
+ * peer repeats his own.
  */
 
 /** Nobody waits longer for the next word. */
@@ -25,7 +26,7 @@ export function repeatWithEachLine(call: Call): void {
   untilOver(call, stop)
 }
 
-/** Says the next word. Rejects when it was refused, but not when only the line broke. */
+/** Says the next word. Rejects when it was refused, but not when only the server connection broke. */
 export async function say(call: Call, word: () => Promise<void>): Promise<void> {
   call.lastWord = word
   const { sameConnection } = captureSession()

@@ -98,7 +98,7 @@ test.each(['before', 'right after'])('whose line breaks %s he answers talks once
   expect(boris.calls.current?.note).toBeUndefined()
 })
 
-/** The next signal of the phone gets lost with its line. Settles once that is back. */
+/** The next signal of the phone gets lost with its connection. Settles once that is back. */
 async function loseSignal({ client, useSession, jid }: Phone, way: 'message' | 'iq'): Promise<void> {
   const { iqCaller } = client
   const [send, request] = [client.send.bind(client), iqCaller.request.bind(iqCaller)]

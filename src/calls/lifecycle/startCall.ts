@@ -40,7 +40,7 @@ export async function startOutgoing(peer: string, media: readonly CallMedia[]): 
   if (liveCall()) throw new Error('Звонок уже идёт')
   if (useSession.getState().conn !== 'online') throw new Error(NO_LINE)
   const peerJid = bareJid(peer)
-  // Nothing sealed reaches another server: people there would answer and then hear nothing.
+  // Nothing encrypted reaches another server: people there would answer and then hear nothing.
   if (jidDomain(peerJid) !== jidDomain(local)) throw new Error('Позвонить можно только собеседнику со своего сервера')
 
   const { resources: known = [], subscription } = contactOf(peerJid) ?? {}
@@ -74,7 +74,7 @@ function ringNewDevices(call: Call, client: XmppClient): void {
   untilOver(call, () => client.removeListener('stanza', greet))
 }
 
-/** Why nothing could be sealed for that person, when it lies with his devices. */
+/** Why nothing could be encrypted for that person, when it lies with his devices. */
 function whyUnsealed(peer: string, error: unknown): string | null {
   const refusal = error instanceof ControlNotSealed ? error.refusal : undefined
   if (refusal && isDeviceListRefused(peer)) return NOT_ACCEPTED
@@ -93,7 +93,7 @@ async function ring(call: Call, client: XmppClient): Promise<void> {
     if (!(await takeVoice(call))) return
     const hints = [xml('request', { xmlns: NS.RECEIPTS }), xml('store', { xmlns: NS.HINTS })]
     await sendCallMessage(peerJid, proposal(id, media), ...hints)
-      .finally(() => watchSilentDevices(call)) // sealing has read the list of devices
+      .finally(() => watchSilentDevices(call)) // encryption has read the list of devices
       .catch((error: unknown) => {
         throw new Error(whyUnsealed(peerJid, error) ?? userErrorText(error), { cause: error })
       })

@@ -19,7 +19,7 @@ const PROPOSE_AGAIN_MS = 3000
 
 const warnOf = (text: string) => (error: unknown) => log.warn('call', text, error)
 
-/** Takes a step of a call that came sealed. */
+/** Takes a step of a call that came encrypted. */
 export function takeCallMessage(message: Element): void {
   const step = callElementOf(message)
   const from = message.attrs.from ?? ''

@@ -16,9 +16,9 @@ import { choosePeerResource } from '@/calls/sdp/restartRules'
 import { sendModify } from '@/calls/video/videoDirection'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
-/** Follows the peer to a new address, and mends the call once the line to the server is back. */
+/** Follows the peer to a new address, and mends the call once the connection to the server is back. */
 export function watchNetwork(call: Call): void {
-  /** A break of our own line hides all devices for a moment: one that comes back then is no new one. */
+  /** A break of our own server connection hides all devices for a moment: one that comes back then is no new one. */
   const seen = new Set(resourcesOf(call))
   let ownJid = getLocalJid()
   const unsubscribe = useSession.subscribe((now, before) => {
@@ -40,7 +40,7 @@ export function watchNetwork(call: Call): void {
 
 function onStreamBack(call: Call): void {
   const { restart } = call
-  void sendModify(call) // a camera may have been turned on or off without a line
+  void sendModify(call) // a camera may have been turned on or off while offline
   if (!call.everConnected || iceAlive(call)) {
     restart.wanted = false
     return
@@ -50,7 +50,7 @@ function onStreamBack(call: Call): void {
   if (restart.wanted) callReport('info', 'отложенный перезапуск ICE – отправляем')
   giveUpTurn(restart)
   restart.wanted = false
-  restart.ownRestarts = Math.min(restart.ownRestarts, MAX_ICE_RESTARTS - 1) // the line's fault: one more try
+  restart.ownRestarts = Math.min(restart.ownRestarts, MAX_ICE_RESTARTS - 1) // lost with the connection: one more try
   stopRestartTimer(call)
   scheduleRestart(call, reason, 'failed')
 }

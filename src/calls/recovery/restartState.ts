@@ -42,7 +42,7 @@ export interface RestartState {
   gathering?: { token: number; recovered: boolean }
   /** New addresses wait for the description that they belong to. */
   holdLocalIce: boolean
-  /** Waits for the line to the server. */
+  /** Waits for the connection to the server. */
   wanted: boolean
   /** Of the peer, for the next offer. */
   dialect: RestartDialect

@@ -109,7 +109,7 @@ function readSection(lines: string[], index: number): SdpSection {
   }
 }
 
-/** What a session holds of a description. Every value stays the text that it was: sealed signals refuse numbers. */
+/** What a session holds of a description. Every value stays the text that it was: encrypted signals refuse numbers. */
 export function readSdp(sdp: string): SdpSession {
   const { head, sections } = splitSdp(sdp)
   return { ...readShared(head), sections: sections.map(readSection) }

@@ -9,7 +9,7 @@ export const CABIN_VOICE_KEYS_NS = 'urn:tremzor:cabin-voice-keys:1'
 
 export const CALL_SIGNAL_MAX_BYTES = 256 * 1024
 
-/** What a sealed call IQ holds: the Jingle element, and for whom, by whom and when it was made. */
+/** What an encrypted call IQ holds: the Jingle element, and for whom, by whom and when it was made. */
 export interface CallEnvelope {
   v: 1
   type: 'set' | 'result'
@@ -24,7 +24,7 @@ export interface CallEnvelope {
   issuedAt: number
   nonce: string
   jingle: ElementTree
-  /** Sealed for one device, with the keys that it gave out in a cabin. */
+  /** Encrypted for one device, with the keys that it gave out in a cabin. */
   cabinKeys?: true
 }
 

@@ -6,7 +6,7 @@ import { isCallJid } from '@/calls/sealing/callParties'
 /** What a device understands; "cabin-keys" also hands out its keys in cabins. */
 export type CallSupport = true | 'cabin-keys'
 
-/** What the sealing remembers for one account. A sign-out doesn't end it: old signals mustn't pass as new ones then. */
+/** What encryption remembers for one account. A sign-out doesn't end it: old signals mustn't pass as new ones then. */
 interface CallMemory {
   account: string
   /** By full JID; only what was confirmed. */

@@ -22,7 +22,7 @@ async function askSupport(device: string): Promise<CallSupport | false> {
 }
 
 /**
- * The device behind an address, once it said that it understands sealed calls. Asking early saves the time later:
+ * The device behind an address, once it said that it understands encrypted calls. Asking early saves the time later:
  * whoever asks meanwhile waits for the same answer.
  */
 export async function requireSupport(address: string): Promise<string> {

@@ -23,7 +23,7 @@ const CLOCK_WINDOW_MS = 5 * 60_000
 const REPLAY_KEPT_MS = 2 * CLOCK_WINDOW_MS
 const REPLAY_CAPACITY = 2048
 
-/** Where an opened IQ came from, for checking its answer. */
+/** Where a decrypted IQ came from, for checking its answer. */
 export interface OpenedCall {
   /** Of the envelope. */
   id: string
@@ -43,7 +43,7 @@ const opened = new WeakMap<Element, OpenedCall>()
 
 export const openedCall = (iq: Element): OpenedCall | undefined => opened.get(iq)
 
-/** Whether the IQ came out of a sealed one. Call handlers ignore every other Jingle. */
+/** Whether the IQ was decrypted here. Call handlers ignore every other Jingle. */
 export const isAuthenticatedCallIq = (iq: Element): boolean => opened.has(iq)
 
 function demand(holds: unknown, message: string, contextCode?: string): asserts holds {
@@ -51,7 +51,7 @@ function demand(holds: unknown, message: string, contextCode?: string): asserts 
 }
 const MISMATCH = 'Encrypted call context does not match'
 
-/** The Jingle IQ inside a sealed one. Rejects with `CallSignalSecurityError` unless everything about it holds. */
+/** The Jingle IQ inside an encrypted one. Rejects with `CallSignalSecurityError` unless everything about it holds. */
 export async function openCallIq(iq: Element): Promise<Element> {
   const { local, memory } = callSession()
   const account = bareJid(local)

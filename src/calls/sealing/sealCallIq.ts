@@ -33,8 +33,8 @@ function cabinFailure(error: unknown): Error {
 }
 
 /**
- * The IQ as it may leave: its Jingle element sealed for the recipient alone. Rejects with `CallSignalSecurityError`;
- * nothing is ever sent in the clear instead. `requestId`: of the envelope that a reply answers.
+ * The IQ as it may leave: its Jingle element encrypted for the recipient alone. Rejects with `CallSignalSecurityError`;
+ * nothing is ever sent unencrypted instead. `requestId`: of the envelope that a reply answers.
  */
 export async function sealCallIq(iq: Element, requestId?: string): Promise<Element> {
   const { local, memory } = callSession()

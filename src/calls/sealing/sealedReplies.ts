@@ -16,7 +16,7 @@ function demand(holds: unknown, message: string): asserts holds {
   if (!holds) throw new CallSignalSecurityError(message)
 }
 
-/** Whoever takes an opened IQ may answer it with content: the child of a reply that `sealCallReply` made. */
+/** Whoever takes a decrypted IQ may answer it with content: the child of a reply that `sealCallReply` made. */
 export function deferCallReply(iq: Element, reply: Promise<Element | true>): void {
   demand(isAuthenticatedCallIq(iq), 'Unauthenticated call reply')
   replies.set(iq, reply)
@@ -25,7 +25,7 @@ export function deferCallReply(iq: Element, reply: Promise<Element | true>): voi
 /** True stands for an empty result. */
 export const callReplyFor = (iq: Element): Promise<Element | true> => replies.get(iq) ?? Promise.resolve(true)
 
-/** Seals the result that answers an opened IQ. */
+/** Encrypts the result that answers a decrypted IQ. */
 export async function sealCallReply(request: Element, reply: Element): Promise<Element> {
   const context = openedCall(request)
   const { local } = callSession()
@@ -65,8 +65,8 @@ function demandReplyTo(request: Element, reply: Element): void {
 }
 
 /**
- * Sends a Jingle IQ sealed and answers its reply, opened and checked. Rejects with the peer's stanza error, a time-out
- * after 30 s, or a `CallSignalSecurityError`.
+ * Sends a Jingle IQ encrypted and answers its reply, decrypted and checked. Rejects with the peer's stanza error, a
+ * time-out after 30 s, or a `CallSignalSecurityError`.
  */
 export async function sendSealedCallIq(iq: Element, isCurrent: () => boolean = () => true): Promise<Element> {
   const client = getXmpp()

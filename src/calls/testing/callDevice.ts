@@ -3,7 +3,7 @@ import { openTestDevice } from '@/crypto/testing/device'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { makePeople, type Person } from '@/xmpp/testing/people'
 
-/** A test device with its own copy of the call sealing, which says that it understands sealed calls. */
+/** A test device with its own copy of the call encryption, which says that it understands encrypted calls. */
 async function openCallDevice(person: Person) {
   const device = await openTestDevice(person)
   const { sealCallIq } = await import('@/calls/sealing/sealCallIq')
@@ -27,6 +27,6 @@ export async function twoCallDevices() {
 export const jingleIq = (to: string, action = 'session-initiate', type = 'set', id = 'j1'): Element =>
   xml('iq', { type, to, id }, xml('jingle', { xmlns: NS.JINGLE, sid: 'call1', action }, xml('content', { name: '0' })))
 
-/** The sealed IQ as the server hands it over. */
+/** The encrypted IQ as the server hands it over. */
 export const arriving = (sealed: Element, from: string, change: Record<string, string> = {}): Element =>
   xml('iq', { ...sealed.attrs, from, ...change }, ...sealed.children)

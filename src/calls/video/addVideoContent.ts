@@ -136,7 +136,7 @@ async function offerContent(
     await yieldAdd(call, true)
     retrySoon(call)
   } else {
-    // Any other refusal is the line's fault.
+    // Any other failure is due to the server connection.
     const unsupported = actionUnsupported(answer.cond, answer.app)
     const notice = unsupported ? VIDEO_UNSUPPORTED : TRY_AGAIN
     await failAdd(call, `отказ на content-add (${answer.cond})`, notice, unsupported)
@@ -165,7 +165,10 @@ async function failAdd(call: Call, line: string, notice?: string, unsupported = 
   return true
 }
 
-/** Settles once it has left: a broken line must not keep the restart of the connection waiting for an answer. */
+/**
+ * Settles once it has left: a broken server connection must not keep the restart of the connection waiting for an
+ * answer.
+ */
 async function sendRemove(call: Call, name: string): Promise<void> {
   if (!call.peerFullJid) return
   const content = xml('content', { creator: call.role, name })

@@ -89,7 +89,7 @@ async function turnCameraOff(call: Call, media: PeerMediaSession): Promise<void>
   if (video.starting) video.token++
   // Both begin at once: a camera that is turned on again meanwhile stays.
   const dropped = media.dropCamera()
-  tellOwnVideo(call) // on a bad line the peer's answer may take long
+  tellOwnVideo(call) // on a bad server connection the peer's answer may take long
   if (video.contentAdd) await cancelContentAdd(call, 'камеру выключили, не дождавшись ответа')
   await dropped
   if (!video.content) return

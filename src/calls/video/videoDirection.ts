@@ -43,7 +43,8 @@ async function tellSenders(call: Call): Promise<boolean> {
   const changed = xml('content', { creator, name, senders })
   const answer = requestJingle(call.peerFullJid, call.session.id, 'content-modify', [changed])
   const silence = wait(ANSWER_MS).then(() => 'silence' as const)
-  // A line that breaks may take the answer with it. Once it is back, the peer hears how things stand by then.
+  // A server connection that breaks may take the answer with it. Once it is back, the peer hears how things stand by
+  // then.
   const heard = await whileConnected(client, Promise.race([answer, silence]), 'line lost').catch(() => null)
   if (heard === 'silence') return false
   if (heard && !heard.ok) callReport('warn', `content-modify не принят (${heard.cond})`)
@@ -52,7 +53,8 @@ async function tellSenders(call: Call): Promise<boolean> {
 
 /**
  * Tells the peer who sends a picture. One after the other, each as things stand by then: of two quick presses the later
- * one must be heard last. What is sent while the peer's own line is broken gets lost, so silence asks for another try.
+ * one must be heard last. What is sent while the peer's own server connection is broken gets lost, so silence asks for
+ * another try.
  */
 export const sendModify = (call: Call): Promise<void> =>
   call.video.inOrder(async () => {

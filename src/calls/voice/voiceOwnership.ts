@@ -19,7 +19,7 @@ const VOICE_RENEW_MS = 15_000
 const VOICE_RENEW_RETRY_MS = 2500
 /** Shorter than the server's 60 s, and counted from the request. */
 const VOICE_GRANT_MS = 45_000
-/** How long the line may be away. */
+/** How long the server connection may be lost. */
 export const VOICE_RESUME_WINDOW_MS = 15_000
 /** One that comes back at the last moment is only found by the next try, and a slow one takes its time to sign in. */
 export const VOICE_HOLD_MS = VOICE_RESUME_WINDOW_MS + 8000
@@ -28,8 +28,8 @@ export const VOICE_HOLD_MS = VOICE_RESUME_WINDOW_MS + 8000
 export type VoiceLoss = 'replaced' | 'connection'
 
 /**
- * "replaced": another device of the user has the voice now. "unheard": nobody refused, but the line broke again or is
- * silent. Ask once more when it is there.
+ * "replaced": another device of the user has the voice now. "unheard": nobody refused, but the server connection broke
+ * again or is silent. Ask once more when it is there.
  */
 export type VoiceReturn = 'resumed' | 'replaced' | 'refused' | 'unheard'
 
@@ -95,7 +95,7 @@ class VoiceOwnership implements VoiceHandle {
   /** The server knows nothing of voices: only a change of account ends it. */
   private legacyConfirmed = false
   private resumableRoom = false
-  /** The line is away, or the server forgot: whoever holds the voice asks again, or releases it. */
+  /** The server connection is lost, or the server forgot: whoever holds the voice asks again, or releases it. */
   private recovering = false
   private resuming = false
   private claimUnheard = false

@@ -54,8 +54,8 @@ function follow(voice: RoomCallManager): void {
 const LINE_WAIT_MS = 60_000
 
 /**
- * Enters the call of a group, unless the user is there. A line that breaks on the way only delays it. Rejects with a text
- * for him.
+ * Enters the call of a group, unless the user is there. A server connection that breaks on the way only delays it.
+ * Rejects with a text for him.
  */
 export async function enterGroupCall(room: string): Promise<void> {
   const voice = await loadRoomCalls()

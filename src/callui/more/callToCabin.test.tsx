@@ -65,7 +65,7 @@ test('a talk gets a third person, and goes on in the cabin although its call is 
   await Promise.all([addParticipant(id, BORIS, CLARA), addParticipant(id, BORIS, 'dora@kavinta.test')])
   expect(done).toEqual([`invite ${CLARA}`, `invite ${BORIS}`])
 
-  setState(currentCall()!, { state: 'connecting' }) // a line that breaks for a moment forgets nothing
+  setState(currentCall()!, { state: 'connecting' }) // a server connection that breaks for a moment forgets nothing
   await continueInCabin(id)
   expect(moveOf(id)).toMatchObject({ cabin: ROOM, error: OVER })
   setState(currentCall()!, { state: 'active' })

@@ -156,7 +156,10 @@ export async function talkOnInCabin(call: CallSession): Promise<void> {
   }
 }
 
-/** The cabin stays within reach when the call ends first: the peer may have gone ahead, or the line was lost. */
+/**
+ * The cabin stays within reach when the call ends first: the peer may have gone ahead, or the server connection was
+ * lost.
+ */
 function offerAfterCall(callId: string, cabin: string): void {
   const stop = callController.on((event) => {
     if (event.type !== 'state' || event.session.id !== callId || isLiveCall(event.session)) return

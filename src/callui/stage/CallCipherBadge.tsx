@@ -1,7 +1,7 @@
 import { HelpPopover } from '@/look/controls/HelpPopover'
 import './stage.css'
 
-/** How the call is sealed, with the digits to compare. */
+/** How the call is encrypted, with the digits to compare. */
 export const CallCipherBadge = ({ code }: { code?: string | null }) => (
   <div className="call-cipher">
     <span

@@ -26,7 +26,7 @@ function makeEars(): AudioContext | undefined {
   }
 }
 
-/** Judges the line of the call and hears who speaks, for as long as somebody sees it. */
+/** Judges the call's connection and hears who speaks, for as long as somebody sees it. */
 export function useCallQualityAndLevels(
   session: Pick<CallSession, 'id' | 'state'> | null,
   remote: MediaStream | undefined,

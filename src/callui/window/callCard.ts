@@ -32,7 +32,7 @@ export interface CallCardState {
   note: string
   /** A new device of the peer doesn't ring before the user has compared its fingerprint, which he can do now. */
   silentDevice: boolean
-  /** The line is weak or lost. */
+  /** The connection is weak or lost. */
   warning: boolean
   /** The caller offers his camera. */
   offersVideo: boolean

@@ -15,7 +15,7 @@ let farewell: ReturnType<typeof setTimeout> | undefined
 
 const CODE_AGAIN_MS = 250
 
-/** The line may stand a little before both of its ends are known. */
+/** The connection may be there a little before both of its ends are known. */
 function readCode(id: string): void {
   const { call } = useCallView.getState()
   if (call?.id !== id || call.state !== 'active') return

@@ -20,7 +20,7 @@ interface ForwardMenuProps {
 
 /** The chats that a message can go on to. */
 export function ForwardMenu({ peer, peerName, message, at, onClose }: ForwardMenuProps) {
-  // As it was opened: a text that comes meanwhile would put another chat under the press.
+  // As it was opened: a message that comes meanwhile would put another chat under the press.
   const [items] = useState(() => {
     const { jid, contacts } = useSession.getState()
     const { sortContacts, displayName } = useChatPrefs.getState()

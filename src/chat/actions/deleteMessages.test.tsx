@@ -35,7 +35,7 @@ const agree = () =>
 let outbox: TextOutbox
 const before = useSession.getState()
 
-/** An own text that still waits in the queue. */
+/** An own message that still waits in the queue. */
 function queue(id: string, wireAttempted: boolean): void {
   const item: OutboxItem = { id, to: peer, body: id, ts: 1, attempts: 0, nextAt: 0, wireAttempted }
   outbox.enqueue(item)

@@ -17,7 +17,7 @@ export function resendMessage({ id, to, sendError }: ChatMessage): void {
   retryQuietly(id, to)
 }
 
-/** Lets the server read this one text. `isCurrent`: the list still shows the same chat. */
+/** Lets the server read this one message. `isCurrent`: the list still shows the same chat. */
 export async function sendWithoutEncryption(message: ChatMessage, isCurrent: () => boolean): Promise<void> {
   const { sameAccount } = captureSession()
   const agreed = await confirmAction(

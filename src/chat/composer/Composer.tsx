@@ -20,7 +20,7 @@ export interface ComposerProps {
   autoFocus?: boolean
   /** Stands in the empty field in place of a saying. */
   placeholder?: string
-  /** Offers the ways to send a text that encryption holds back. */
+  /** Offers the ways to send a message that encryption holds back. */
   onTrustRequired?: (peer: string, message: ChatMessage) => void
 }
 

@@ -87,7 +87,7 @@ export function MessageForm({
   const recording = useVoice(({ running }) => running !== undefined)
   const [sentBefore] = useState(() => useVoice.getState().sending) // whoever comes back may write on meanwhile
   const sendingVoice = useVoice(({ sending: voice }) => voice?.chat === to && voice !== sentBefore)
-  /** Files go one after another, and hold up no text. */
+  /** Files go one after another, and hold up no message. */
   const uploading = uploads > 0 || sendingVoice
   const occupied = askingPlain || uploading
   const going = pending.filter((attachment) => goesWith(to, attachment))

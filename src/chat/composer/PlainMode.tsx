@@ -1,7 +1,7 @@
 import { IconButton } from '@/look/controls/IconButton'
 import { Icon } from '@/look/icons/Icon'
 
-/** Says how the next message leaves in a chat whose texts go without encryption. */
+/** Says how the next message leaves in a chat whose messages go without encryption. */
 export function PlainLabel({ encrypted }: { encrypted: boolean }) {
   return (
     <p className={`composer-plain${encrypted ? ' composer-plain-encrypted' : ''}`}>

@@ -12,7 +12,7 @@ function storageKey(account: string, peer: string): string | null {
 /** Whoever switched encryption on again mustn't find it off after a crash. */
 const modes = keptItems('tremzor.plain-chat', PREFIX)
 
-/** Whether the user lets texts to that person go out without encryption. */
+/** Whether the user lets messages to that person go out without encryption. */
 export function isPlainChatMode(account: string, peer: string): boolean {
   const key = storageKey(account, peer)
   return key !== null && modes.read(key) === '1'

@@ -13,7 +13,7 @@ import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import { sendPlainChatText } from '@/xmpp/sending/plainText'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
-/** Queues a text for its chat. One that can't be queued comes back to where it was written. */
+/** Queues a message for its chat. One that can't be queued comes back to where it was written. */
 export async function sendText(
   place: WritingPlace,
   text: string,
@@ -40,8 +40,8 @@ const PLAIN_QUESTION =
   'Сервер сможет прочитать сообщение. Подлинность собеседника не подтверждена сквозным шифрованием. Отправить?'
 
 /**
- * Sends one text without encryption once the user agreed to exactly that. `unchanged` tells whether the composer still
- * holds what was agreed to. Answers whether the text left.
+ * Sends one message without encryption once the user agreed to exactly that. `unchanged` tells whether the composer
+ * still holds what was agreed to. Answers whether the text left.
  */
 export async function sendWithoutEncryption(
   { owner, chat }: WritingPlace,

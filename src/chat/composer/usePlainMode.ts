@@ -11,7 +11,7 @@ import { canUsePlainChatMode } from '@/xmpp/sending/plainText'
 const QUESTION =
   'Сервер сможет читать будущие текстовые сообщения в этом диалоге. Включить отправку без сквозного шифрования?'
 
-/** Whether the chat could take texts without encryption, whether the user wants it, and the switch. */
+/** Whether the chat could take messages without encryption, whether the user wants it, and the switch. */
 export function usePlainMode({ owner, chat, mode }: WritingPlace) {
   const allowed = useSession(() => canUsePlainChatMode(chat)) && mode === null
   const on = useSyncExternalStore(subscribePlainChatMode, () => isPlainChatMode(owner, chat))

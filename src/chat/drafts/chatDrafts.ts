@@ -71,7 +71,7 @@ const copy = draftCopy((kept) => {
   return writeItem(KEY, text) && writeItem(OWNER_KEY, currentOwner())
 })
 
-/** What was typed right before a page closed isn't in the copy: sealing takes longer than that page had. */
+/** What was typed right before a page closed isn't in the copy: encryption takes longer than that page had. */
 void decisionsRestored().then(() => {
   if (!isChangedHere && Object.keys(currentDrafts()).length > 0) save(currentDrafts())
 })

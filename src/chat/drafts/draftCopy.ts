@@ -8,7 +8,7 @@ interface SealedDrafts {
 
 /**
  * The second copy of the drafts: a crash mustn't take what was being typed, nor bring back what was sent. It lies
- * sealed. `putBack` gets what was saved last, and answers whether local storage has it.
+ * encrypted. `putBack` gets what was saved last, and answers whether local storage has it.
  */
 export function draftCopy(putBack: (text: string) => boolean) {
   let newest: SealedDrafts | undefined
@@ -18,7 +18,7 @@ export function draftCopy(putBack: (text: string) => boolean) {
     () => newest,
     async ({ sealed }) => {
       const text = sealed ? await decryptSecret(sealed) : ''
-      return text === undefined || putBack(text) // sealed with a key that is gone: what is here counts
+      return text === undefined || putBack(text) // encrypted with a key that is gone: what is here counts
     },
   )
   return {

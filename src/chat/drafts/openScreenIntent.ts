@@ -15,7 +15,7 @@ export interface OpenScreenIntent {
 const LIFETIME_MS = 15_000
 
 let pending: { intent: OpenScreenIntent; stop: () => void } | undefined
-/** Bare: the rest changes whenever the line breaks. */
+/** Bare: the rest changes with each new connection. */
 const currentAccount = () => bareJid(useSession.getState().jid)
 
 const listeners = signal()

@@ -18,7 +18,7 @@ export interface PendingAttachment {
   spoken?: Destined
   /** It arrives as that, whatever the file is. */
   kind?: MediaKind
-  /** It also waits in the file outbox, which sends it when the line is back. */
+  /** It also waits in the file outbox, which sends it when the connection is back. */
   queued?: Destined & { id: string }
   /** It was sent there and refused. Nobody else may get it because another chat is open by then. */
   refused?: Destined

@@ -21,7 +21,7 @@ interface RequestedDevicesProps {
   close: () => void
 }
 
-/** A contact's devices, and what can be done with the text that waits for them. */
+/** A contact's devices, and what can be done with the message that waits for them. */
 export function RequestedDevices({ request, close }: RequestedDevicesProps) {
   const { account, peerJid, blockedMessage } = request
   const id = blockedMessage?.id ?? ''

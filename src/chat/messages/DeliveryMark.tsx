@@ -11,7 +11,7 @@ const WAITING = (
   </>
 )
 
-/** A small orbit tells that the text is still under way; ticks, that it has arrived. */
+/** A small orbit tells that the message is still under way; ticks, that it has arrived. */
 const GLYPHS: Record<DeliveryState, React.ReactNode> = {
   encrypting: (
     <>

@@ -49,7 +49,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   return <Conversation key={`${account} ${bareJid(props.peerJid)}`} account={account} {...props} />
 })
 
-/** Whether the message is there and still didn't open; its trace goes when it does. */
+/** Whether the message is there and still couldn't be decrypted; its trace goes when it does. */
 const isBroken = (messages: readonly ChatMessage[], key: string) =>
   messages.some((message) => message.omemoError && !message.retracted && messageIdentity(message) === key)
 

@@ -11,9 +11,9 @@ import { recovery } from '@/xmpp/ports'
 
 type NoticeProps = Pick<MessageRowProps, 'chat' | 'message' | 'repair'> & {
   state: DeliveryState | undefined
-  /** The text waits until its recipient's devices are confirmed. */
+  /** The message waits until its recipient's devices are confirmed. */
   waitsForTrust: boolean
-  /** Encryption holds the text back, and it may go out without. */
+  /** Encryption holds the message back, and it may go out without. */
   maySendPlain: boolean
 }
 

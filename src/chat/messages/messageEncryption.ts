@@ -2,7 +2,7 @@ import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRefusedWriting } from '@/crypto/trust/deviceTrust'
 
-/** Nothing proves who wrote a text that came without encryption. In rooms the server vouches for the nick. */
+/** Nothing proves who wrote a message that came without encryption. In rooms the server vouches for the nick. */
 export const isUnproven = (message: ChatMessage, isRoom: boolean): boolean =>
   !isRoom &&
   !message.mine &&
@@ -17,7 +17,7 @@ export const isUnproven = (message: ChatMessage, isRoom: boolean): boolean =>
 export const isFromRefused = ({ authenticatedSender, senderDevice, ts }: ChatMessage): boolean =>
   authenticatedSender !== undefined && isRefusedWriting(authenticatedSender, senderDevice, ts)
 
-/** An own text counts as encrypted only once it went out, so before that there is nothing to say. */
+/** An own message counts as encrypted only once it went out, so before that there is nothing to say. */
 const isUndecided = ({ mine, encrypted, receipt }: ChatMessage) =>
   mine && !encrypted && (receipt === 'sending' || receipt === 'failed')
 

@@ -32,7 +32,7 @@ export interface RowActions {
 
 /** What the main screen does for messages. A list without them, such as a cabin's, doesn't offer it. */
 export interface MessageHelp {
-  /** Offers the ways to send a text that encryption holds back. */
+  /** Offers the ways to send a message that encryption holds back. */
   onTrustRequired?: (peer: string, message: ChatMessage) => void
   /** Helps to set up encryption with somebody. */
   onOmemoHelp?: (peer: string) => void
@@ -60,7 +60,7 @@ export interface RowChat extends MessageHelp {
   actions: RowActions
 }
 
-/** How far the repair of messages that didn't open is. */
+/** How far the repair of messages that couldn't be decrypted is. */
 export interface RepairView {
   phase: RepairPhase
   /** By message id: "busy", or how the user's request for a copy ended. */
@@ -82,6 +82,6 @@ export interface MessageRowProps {
   /** The quick reactions are open. */
   reacting: boolean
   readersOpen: boolean
-  /** Only for a message that didn't open. */
+  /** Only for a message that couldn't be decrypted. */
   repair?: RepairView
 }

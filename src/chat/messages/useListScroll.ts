@@ -213,14 +213,14 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (pages > 0) loadAtTop()
   }, [pages])
 
-  // A page without a history of its own opens the chat with its newest texts only.
+  // A page without a history of its own opens the chat with its newest messages only.
   const loaded = useSession(({ contacts }) => findContact(contacts, peer)?.mamLoaded)
   const loadUnread = useEffectEvent(() => {
     if (unreadAbove.current > 0 && held.current) void loadOlder()
   })
   useEffect(() => loadUnread(), [loaded, unreadKey, pages])
-  // Most of what a page holds may be receipts: its few texts don't fill the view, and no scroll asks for more.
-  // Where others were drawn already, the page's own rows come a frame later.
+  // Most of what a page holds may be receipts: its few messages don't fill the view, and no scroll asks for more. Where
+  // others were drawn already, the page's own rows come a frame later.
   useEffect(() => {
     if (loaded) loadAtTop()
   }, [loaded, first])

@@ -7,7 +7,7 @@ import { Button } from '@/look/controls/Button'
 import { Icon } from '@/look/icons/Icon'
 import './widgets.css'
 
-/** Whose new device doesn't get the user's texts in a room, and the way to confirm or refuse it. */
+/** Whose new device doesn't get the user's messages in a room, and the way to confirm or refuse it. */
 export function NewDeviceLine({ account, room }: { account: string; room: string }) {
   const allowed = useAllowedPeople(account, room)
   useFreshDeviceLists(allowed)

@@ -8,7 +8,7 @@ import './widgets.css'
 
 const BADGES: Record<SendLogLine['kind'], string> = { ok: 'OK', err: 'ERR', warn: 'WARN', info: 'INFO' }
 
-/** What happened to the last text, step by step. */
+/** What happened to the last message, step by step. */
 function SendLog({ chat, lines }: { chat: string; lines: readonly SendLogLine[] }) {
   const list = useRef<HTMLOListElement>(null)
   useEffect(() => {

@@ -17,7 +17,7 @@ export interface SavedProfile {
   path?: string
 }
 
-/** The account as local storage holds it: with a sealed password, or a plain one from older versions. */
+/** The account as local storage holds it: with an encrypted password, or a plain one from older versions. */
 type StoredAccount = SavedAccountRecord & { sealedPassword?: string }
 
 /** Counts changes of the stored account, so that a slow one can't undo a newer one. */
@@ -60,7 +60,9 @@ async function readAccount(): Promise<SavedAccountRecord | null> {
   return password ? { ...account, password } : { ...account, rememberPassword: false }
 }
 
-/** Whether the profile takes time: a shell has to bring it, or there is an account whose password has to be opened. */
+/**
+ * Whether the profile takes time: a shell has to bring it, or there is an account whose password has to be decrypted.
+ */
 export function isProfileAwaited(): boolean {
   try {
     return profileBridge() !== undefined || localStorage.getItem(ACCOUNT_KEY) !== null

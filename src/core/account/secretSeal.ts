@@ -2,8 +2,7 @@ import { type Bytes, concatBytes, fromBase64, toBase64 } from '@/core/bytes'
 import { withTimeout } from '@/core/withTimeout'
 
 /**
- * Seals secrets for storage on this device, with AES-256-GCM under a key that the browser keeps
- * and never hands out.
+ * Encrypts secrets for storage on this device, with AES-256-GCM under a key that the browser keeps and never hands out.
  */
 const PREFIX = 'sealed:'
 const KEY_STORE = 'keys'
@@ -68,7 +67,7 @@ export async function encryptBytes(bytes: Bytes): Promise<SealedBytes> {
   return { iv, data: new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, bytes)) }
 }
 
-/** None when they were sealed elsewhere or the key is gone. Rejects while no key can be read. */
+/** None when they were encrypted elsewhere or the key is gone. Rejects while no key can be read. */
 export async function decryptBytes({ iv, data }: SealedBytes): Promise<Bytes | undefined> {
   const key = await sealKey(false)
   if (!key) return undefined
@@ -86,7 +85,7 @@ export async function decryptSecret(sealed: SealedBytes): Promise<string | undef
   return bytes && new TextDecoder().decode(bytes)
 }
 
-/** The sealed form of a secret; none where no key can be kept, and the secret must then not be stored. */
+/** The encrypted form of a secret; none where no key can be kept, and the secret must then not be stored. */
 export async function sealSecret(secret: string): Promise<string | undefined> {
   try {
     const { iv, data } = await encryptSecret(secret)
@@ -105,7 +104,10 @@ function sealedBytes(sealed: string): SealedBytes | undefined {
   }
 }
 
-/** The secret in a sealed text; none when it was sealed elsewhere or the key is gone. Rejects while no key can be read. */
+/**
+ * The secret in an encrypted text; none when it was encrypted elsewhere or the key is gone. Rejects while no key can be
+ * read.
+ */
 export async function readSecret(sealed: string): Promise<string | undefined> {
   const bytes = sealedBytes(sealed)
   return bytes && decryptSecret(bytes)

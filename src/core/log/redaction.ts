@@ -1,4 +1,4 @@
-/** Keeps message texts, keys, passwords, tokens and addresses out of everything that is logged. */
+/** Keeps the texts of messages, keys, passwords, tokens and addresses out of everything that is logged. */
 
 const PRIVATE_ELEMENT = /<(body|secret|password|identityKey|preKeyPublic|signedPreKeyPublic)(?=[\s>])/gi
 const PRIVATE_URL = /\b(?:https?|aesgcm|blob):\/\/[^\s<>"']+/gi

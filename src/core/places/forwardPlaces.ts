@@ -9,8 +9,8 @@ import { messagesWith } from '@/core/session/storedMessages'
 const SECOND_MS = 1000
 
 /**
- * Places what is read oldest first: below all that was read before, and above what came live and wasn't read yet. A text
- * that came late live stands below newer ones until then.
+ * Places what is read oldest first: below all that was read before, and above what came live and wasn't read yet. A
+ * message that came late live stands below newer ones until then.
  */
 export interface ForwardPlaces {
   /** To be told of each page before its texts are placed, also of what isn't a text. */

@@ -8,13 +8,13 @@ import { messageIdentity, PLACE_STEP, placeOf } from '@/core/session/messageOrde
 import { asItself, isOtherEntry } from '@/core/session/sameMessage'
 
 /*
- * A text keeps the place that it got when it came. The archive tells seconds and an order: it places what it brings
- * around the texts that stand well already. Who asks when:
+ * A message keeps the place that it got when it came. The archive tells seconds and an order: it places what it brings
+ * around the messages that stand well already. Who asks when:
  *
- * | A text                                     | asks                  | and stands                                  |
+ * | A message                                  | asks                  | and stands                                  |
  * | ------------------------------------------ | --------------------- | ------------------------------------------- |
  * | comes, or is written                       | `placeAtEnd`          | at the end of its chat                      |
- * | came while the keys were closed            | `placeOfArrival`      | above what was written since                |
+ * | came while the keys weren't loaded         | `placeOfArrival`      | above what was written since                |
  * | had to wait, and leaves now                | `dateByLeaving`       | at the end, with those that wait behind it  |
  * | is confirmed by the server                 | `placeByConfirmation` | below what the server had before            |
  * | waits while another own device writes      | `followOtherDevice`   | below what that one wrote                   |
@@ -22,14 +22,16 @@ import { asItself, isOtherEntry } from '@/core/session/sameMessage'
  * | is read in a page of the archive           | `placePage`           | in the page's order, around what stands     |
  * | was missed, and is read oldest first       | `createForwardPlaces` | below all that was read before              |
  *
- * `createArchiveClock` gives the texts of one second times that keep their order.
+ * `createArchiveClock` gives the messages of one second times that keep their order.
  */
 
 const SECOND_MS = 1000
 
 const lastPlaces = perAccount(() => new Map<string, number>())
 
-/** The end of a chat, for a text that comes, is written or leaves now. Texts may open in another order. */
+/**
+ * The end of a chat, for a message that comes, is written or is sent now. Messages may be decrypted in another order.
+ */
 export function placeAtEnd(peer: string, list: readonly ChatMessage[]): number {
   const chat = bareJid(peer)
   const last = Math.max(lastPlaces().get(chat) ?? 0, list.length ? placeOf(list.at(-1)!) : 0)
@@ -38,10 +40,10 @@ export function placeAtEnd(peer: string, list: readonly ChatMessage[]): number {
   return place
 }
 
-/** By chat, where texts will stand that came and are still being opened. */
+/** By chat, the places of messages that are still being decrypted. */
 const opening = perAccount(() => new Map<string, Set<{ place: number }>>())
 
-/** To be called when a text has come, and the answer once it is open. */
+/** To be called when a message has come; the returned function, once it is decrypted. */
 export function noteOpening(peer: string, place: number): () => void {
   const chat = bareJid(peer)
   const texts = opening().get(chat) ?? new Set()
@@ -61,7 +63,7 @@ export function notePutOff(peer: string, arrivedAt: number): () => void {
 export const isAnyOpeningBelow = (peer: string, place: number): boolean =>
   [...(opening().get(bareJid(peer)) ?? [])].some((other) => other.place > place)
 
-/** Where a text stands that came at that time and was put off since: above what was written meanwhile. */
+/** Where a message stands that came at that time and was put off since: above what was written meanwhile. */
 export function placeOfArrival(list: readonly ChatMessage[], arrivedAt: number): number {
   const before = list.findLast((message) => placeOf(message) < (arrivedAt + 1) * PLACE_STEP)
   return Math.max(arrivedAt * PLACE_STEP, before ? placeOf(before) + 1 : 0)
@@ -79,11 +81,11 @@ function lastPlace(list: readonly ChatMessage[], fits: (message: ChatMessage) =>
   return last ? placeOf(last) : 0
 }
 
-/** The first place below `last` in the second in which the server dates a text, or right after it. */
+/** The first place below `last` in the second in which the server dates a message, or right after it. */
 const placeInSecond = (ts: number, last: number): number =>
   Math.max((ts - (ts % SECOND_MS)) * PLACE_STEP, last + PLACE_STEP)
 
-/** Where a text stands that somebody else than the archive repeats with its time, below the one at `after`. */
+/** Where a message stands that somebody else than the archive repeats with its time, below the one at `after`. */
 export const placeByTime = (list: readonly ChatMessage[], time: number, after: number): number =>
   placeInSecond(
     time,
@@ -117,7 +119,7 @@ function longestRise(values: readonly (number | undefined)[]): number[] {
 /**
  * Gives the messages of one archive page, oldest first, their places in the chat. Of those that are known already, the
  * longest run in the archive's order stays. Where one that was sent twice stands says nothing about its other entry.
- * The whole page lies between the places `after` and `before`. Texts without room in their second stay near it, or
+ * The whole page lies between the places `after` and `before`. Messages without room in their second stay near it, or
  * what is placed by its time alone would stand on their wrong side.
  */
 export function placePage(

@@ -19,8 +19,8 @@ function moveToEnd(peer: string, texts: readonly ChatMessage[]): void {
 }
 
 /**
- * A text that had to wait stands at the end when it leaves, and those that wait behind it follow. Others may have come
- * meanwhile that this device hasn't heard of yet.
+ * A message that had to wait stands at the end when it leaves, and those that wait behind it follow. Others may have
+ * come meanwhile that this device hasn't heard of yet.
  */
 export function dateByLeaving(id: string, peer: string): void {
   const list = messagesWith(peer)
@@ -31,7 +31,7 @@ export function dateByLeaving(id: string, peer: string): void {
   moveToEnd(peer, waiting)
 }
 
-/** A room's own copy of a text tells that it is there; a person's server only confirms it. */
+/** A room's own copy of a message tells that it is there; a person's server only confirms it. */
 const isOnItsWay = (message: ChatMessage) =>
   isRoomJid(message.to)
     ? message.mine && message.receipt !== 'failed' && assignedId(message, bareJid(message.to)) === undefined
@@ -40,8 +40,8 @@ const isOnItsWay = (message: ChatMessage) =>
 const hasLeft = (message: ChatMessage) => !message.mine || !(isOnItsWay(message) || message.receipt === 'failed')
 
 /**
- * The server says that it has the text. What it told of before got there first: on a line that stood still, that may be
- * an answer to something else. The text stands below it here too, as for everybody.
+ * The server confirms the message. What it delivered before that got there first: on a connection that was stuck, that
+ * may be an answer to something else. The message stands below it here too, as for everybody.
  */
 export function placeByConfirmation(id: string, peer: string): void {
   const list = messagesWith(peer)
@@ -55,8 +55,8 @@ export function placeByConfirmation(id: string, peer: string): void {
 }
 
 /**
- * What another own device wrote is told before the server's word about texts of this one: it got there first. They
- * stand below it, or whoever reads it would seem to have read them too. One that is to leave once more may have been
+ * What another own device wrote is delivered before the confirmation of this device's messages: it got there first.
+ * They stand below it, or whoever reads it would seem to have read them too. One that will be sent again may have been
  * there before: whoever reads that one hasn't read the other device's.
  */
 export function followOtherDevice(peer: string, leavesAgain: (id: string) => boolean): void {

@@ -206,7 +206,7 @@ export interface PlatformBridge {
   p2pFileAbort?(streamId: string): Promise<unknown>
   netFetch?(request: FetchRequest): Promise<FetchResult>
   linkReferenceTime?(): Promise<number | null>
-  /** Seals this computer's password for the account; empty when it can't. */
+  /** Encrypts this computer's password for the account; empty when it can't. */
   linkSealPassword?(owner: string, password: string): Promise<string>
   linkOpenPassword?(owner: string, sealed: string): Promise<string>
   linkScreens?(): Promise<LinkScreen[]>

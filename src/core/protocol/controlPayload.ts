@@ -3,7 +3,7 @@ import { bareJid, isJidShaped } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { assertElementTree, type ElementTree } from '@/core/protocol/elementTree'
 
-/** Marks a message whose encrypted text is an action of a feature, not something that was said. */
+/** Marks a message whose encrypted content is an action of a feature, not something that was said. */
 export const CONTROL_NS = 'urn:tremzor:control:encrypted:1'
 
 export type ControlKind = 'call' | 'music' | 'moderation' | 'reactions' | 'link' | 'p2p-file' | 'geo'

@@ -14,7 +14,7 @@ export const CALL_TREE_MAX_DEPTH = 32
 
 const XML_NAME = /^[A-Za-z_][\w.:-]*$/
 
-/** Why a sealed signal was refused. Others tell refusals apart by code and message. */
+/** Why an encrypted signal was refused. Others tell refusals apart by code and message. */
 export class CallSignalSecurityError extends Error {
   override readonly name = 'CallSignalSecurityError'
   readonly contextCode?: string

@@ -2,7 +2,7 @@ import type { Element } from '@xmpp/client-core'
 
 /** What programs without OMEMO show in place of an encrypted message. */
 export const FALLBACK_BODY = "I sent you an OMEMO encrypted message but your client doesn't seem to support that."
-/** Stands for a message that didn't open. */
+/** Shown for a message that couldn't be decrypted. */
 export const OMEMO_UI_HINT = '🔒 Сообщение пока не открылось. Восстанавливаем защищённую связь.'
 /** The same, where nothing is being mended: what it waits for, or that it waits in vain. */
 export const LOCKED_HINTS = {

@@ -1,7 +1,7 @@
 import { signalModeKind } from '@/core/protocol/signalIds'
 import type { MediaKind, StanzaId } from '@/core/session/chatMessage'
 
-/** First line of the encrypted texts with which two devices restore a message that didn't open. */
+/** First line of the encrypted messages with which two devices restore one that couldn't be decrypted. */
 export const RECOVERY_PREFIX = 'urn:tremzor:message-recovery:1\n'
 const MAX_PAYLOAD = 262_144
 

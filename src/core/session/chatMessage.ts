@@ -41,9 +41,9 @@ export interface ChatMessage {
   omemoTrustHelp?: true
   /** The sender that decryption proved. */
   authenticatedSender?: string
-  /** The device that wrote it, where the text came encrypted; also another one of the own account. */
+  /** The device that wrote it, where the message came encrypted; also another one of the own account. */
   senderDevice?: number
-  /** Which devices it was sealed for, where another own device wrote it to one person. */
+  /** Which devices it was encrypted for, where another own device wrote it to one person. */
   readers?: readonly number[]
   /** Of a group's text without a proven sender: whose the room said the nick was. Only his copy may take its place. */
   expectedSender?: string
@@ -124,7 +124,7 @@ const isSaid = {
   callEvent: false,
 } satisfies Record<keyof ChatMessage, boolean>
 
-/** Comes with a text that opens later, and goes with one that is taken back. */
+/** Comes with a message that opens later, and goes with one that is taken back. */
 export const SAID_FIELDS = (Object.keys(isSaid) as (keyof ChatMessage)[]).filter((field) => isSaid[field])
 
 /** The message with exactly that id in the conversation of the account and the peer. */

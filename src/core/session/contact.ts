@@ -63,10 +63,10 @@ export type Chat = Contact & { kind?: ChatKind }
 
 export const isChat = (contact: Contact): contact is Chat => contact.kind !== 'cabin'
 
-/** What a contact is as a chat: a cabin's texts are those of a group. */
+/** What a contact is as a chat: a cabin's messages are those of a group. */
 export const chatKindOf = ({ kind }: Pick<Contact, 'kind'>): ChatKind | undefined => (kind === 'cabin' ? 'group' : kind)
 
-/** Bookmarks, presences and texts call every room a group: the address alone tells a cabin. */
+/** Bookmarks, presences and messages call every room a group: the address alone tells a cabin. */
 export const withCabinKind = (contact: Contact): Contact =>
   isCabinRoom(contact.jid) ? { ...contact, kind: 'cabin' } : contact
 

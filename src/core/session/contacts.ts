@@ -109,7 +109,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       forgetContacts([...gone])
       for (const jid of gone) {
         forgetSubscription(get().jid, jid)
-        // Also when nothing is noted: old texts that come from an archive would make him known again.
+        // Also when nothing is noted: old messages that come from an archive would make him known again.
         tellChatPrefs((prefs) => prefs.get(jid).wroteTo !== false && prefs.patch(jid, { wroteTo: false }))
       }
     },

@@ -34,7 +34,7 @@ function load(account: string, peer: string): DeletedHere {
 const namesInArchive = (message: ChatMessage): string[] =>
   (message.stanzaIds ?? []).map(({ id }) => messageIdentity({ ...message, id }))
 
-/** In a group a stranger can write under the nick and the id of another text, which must not stay away with his. */
+/** In a group a stranger can write under the nick and the id of another message, which must not stay away with his. */
 function namesToKeep(message: ChatMessage): string[] {
   const names = message.mucNick && !message.mine ? namesInArchive(message) : []
   return names.length > 0 ? names : [messageIdentity(message)]

@@ -30,7 +30,7 @@ const repaired = (stored: ChatMessage, incoming: ChatMessage): ChatMessage => ({
   recoveryRequest: undefined,
 })
 
-/** Other keys, or none, may be here by now, and with them another sentence stands for the text. */
+/** Other keys, or none, may be here by now, so that another sentence is shown for the message. */
 const tellsWhyLocked = (stored: ChatMessage, incoming: ChatMessage): boolean =>
   Boolean(stored.omemoError && incoming.omemoError) &&
   !stored.edited &&
@@ -67,9 +67,9 @@ function isEarlierEntry(stored: ChatMessage, incoming: ChatMessage): boolean {
 }
 
 /**
- * Whether the copy knows better when the text was said. Some texts come live, at whatever time this device wakes up,
- * and some from the archive: only on the server's clock do they keep their order. What was written here, which no
- * stanza brought, listens to the archive alone. A text that was sent twice stands where it came first.
+ * Whether the copy knows better when the message was sent. Some come live, at whatever time this device wakes up, and
+ * some from the archive: only on the server's clock do they keep their order. What was written here, which no stanza
+ * brought, listens to the archive alone. A message that was sent twice stands where it came first.
  */
 function tellsTime(stored: ChatMessage, incoming: ChatMessage): boolean {
   if (incoming.fromArchive)
@@ -77,7 +77,7 @@ function tellsTime(stored: ChatMessage, incoming: ChatMessage): boolean {
   return incoming.ts < stored.ts && (!stored.mine || Boolean(stored.originId))
 }
 
-/** Only the archive moves a text, and one that was sent twice never down. */
+/** Only the archive moves a message, and one that was sent twice never down. */
 function placeFrom(stored: ChatMessage, incoming: ChatMessage): number | undefined {
   if (!incoming.fromArchive || incoming.place === undefined) return stored.place
   return isOtherEntry(stored, incoming) ? Math.min(placeOf(stored), incoming.place) : incoming.place
@@ -106,7 +106,7 @@ export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): 
   // What a server's archive holds has reached it, whatever this device missed of that.
   if (stored.mine && incoming.mine && isUnsent(stored) && !stored.returned && !isUnsent(incoming))
     merged = { ...merged, receipt: incoming.receipt, sendError: undefined }
-  // A text is encrypted as it leaves, and the program may have ended before that was stored.
+  // A message is encrypted as it leaves, and the program may have ended before that was stored.
   if (stored.mine && !merged.encrypted && !merged.omemoError && incoming.encrypted && incoming.body === stored.body)
     merged = { ...merged, encrypted: true }
   return merged === stored ? undefined : merged

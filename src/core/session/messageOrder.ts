@@ -10,14 +10,14 @@ export const senderOf = ({ mine, mucNick, from }: Omit<Identified, 'id'>): strin
 /** One message per identity in a conversation: the same id from two people stays two messages. */
 export const messageIdentity = (message: Identified): string => `${senderOf(message)} ${message.id}`
 
-/** Places between two neighbouring milliseconds: room for texts that the archive knows between others. */
+/** Places between two neighbouring milliseconds: room for messages that the archive knows between others. */
 export const PLACE_STEP = 1024
 
 /** Records of earlier versions stand by their times. */
 export const placeOf = ({ place, ts }: ChatMessage): number => place ?? (Number.isFinite(ts) ? ts * PLACE_STEP : 0)
 
 /**
- * By place, then by identity, so that every device shows the same order. Where many texts had to be squeezed between
+ * By place, then by identity, so that every device shows the same order. Where many messages had to be squeezed between
  * two neighbours, they may share a place: then their times decide.
  */
 export function compareMessages(a: ChatMessage, b: ChatMessage): number {

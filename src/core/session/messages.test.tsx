@@ -135,7 +135,7 @@ test('an own text in a group comes back as itself, whatever nick the room gave m
   for (const before of [undefined, 'ivan']) {
     session().reset()
     session().setOnline(`${me}/pc`)
-    session().addMessage(mine({ mucNick: before, receipt: 'sending', encrypted: false })) // written without a line
+    session().addMessage(mine({ mucNick: before, receipt: 'sending', encrypted: false })) // written offline
     const echo = mine({ mucNick: 'ivan_2', encrypted: true, ...archivedAs('a1') })
     expect(session().addMessage(echo)).toBe(false)
     expect(session().prependMessages(room, [echo])).toBe(0)
@@ -292,7 +292,7 @@ test('what was deleted here does not come back from the archive, and nothing els
   session().addMessage(own({ id: 'late', ts: 5000 }))
   session().clearChat(olga)
   restart()
-  // The server stamped the own text later than this device did; "missed" came while the line was down.
+  // The server stamped the own message later than this device did; "missed" came while the connection was down.
   const late = own({ id: 'late', ts: 9000, fromArchive: true })
   session().prependMessages(olga, [archived('never loaded', 500), archived('a', 1000), archived('missed', 4000), late])
   expect(ids()).toEqual(['missed'])

@@ -62,7 +62,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
     return decision !== 'drop'
   }
 
-  /** Whether nobody can ask for these texts any more. */
+  /** Whether nobody can ask for these messages any more. */
   const mayForget = (peer: string, ids: string[], refusal: string): boolean => {
     if (forgetMessageRecoveryAuthorization(bareJid(get().jid), bareJid(peer), ids)) return true
     log.warn('history', `${refusal}: recovery authorization could not be removed`)

@@ -90,7 +90,8 @@ export function receiptOperations(set: SetSession, get: GetSession): ReceiptOper
       const message = chat && id ? findMeant(chat.list, peer, id) : undefined
       if (!chat || !message) return false
       const { readUpToId, readUpToTs: prevTs } = useChatPrefs.getState().get(peer)
-      // Known already. A room tells its past one by one: the texts after this one would count as read before they come.
+      // Known already. A room tells its past one by one: the messages after this one would count as read before they
+      // come.
       if (readUpToId && messageIds(message).includes(readUpToId)) return true
       if (prevTs !== undefined && message.ts < prevTs) {
         log.debug('msg', 'MDS-отметка старее локальной – игнорируем', { peer, markTs: message.ts, prevTs })

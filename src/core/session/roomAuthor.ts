@@ -6,7 +6,8 @@ import type { SessionState } from '@/core/session/sessionState'
 
 /**
  * The bare address of whoever wrote a message in a room; empty where nobody can tell any more. Who has the nick now
- * counts only for what earlier versions opened without keeping its sender: in the clear anybody could have written it.
+ * counts only for what earlier versions decrypted without keeping its sender: an unencrypted message could be from
+ * anybody.
  */
 export function writerInRoom(
   { resolveMucOccupantJid }: Pick<SessionState, 'resolveMucOccupantJid'>,
@@ -22,7 +23,7 @@ export function writerInRoom(
 export const isOwnName = (nick: string, address: string): boolean =>
   nick.replace(/ [2-9]$/, '').toLowerCase() === localPart(address).toLowerCase()
 
-/** The author before a room's last text in the list of chats: anybody can enter under the name of a friend. */
+/** The author before a room's last message in the list of chats: anybody can enter under the name of a friend. */
 export function shortAuthor(message: ChatMessage): string {
   const nick = shownNick(message.mucNick ?? '')
   const writer = writerOf(message)

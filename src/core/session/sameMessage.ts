@@ -38,7 +38,7 @@ export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
 
 const isReadable = ({ omemoError, edited, retracted }: ChatMessage) => !omemoError && !edited && !retracted
 
-/** Nobody vouches for what stands in the clear. Records of earlier versions may not tell. */
+/** Nobody vouches for what came unencrypted. Records of earlier versions may not tell. */
 const isInClear = ({ encrypted, omemoError }: ChatMessage) => encrypted === false && !omemoError
 
 /** Nicks change hands in a group, and whoever gets one can choose the ids of its former owner. */
@@ -54,7 +54,7 @@ function isByAnother(known: ChatMessage, message: ChatMessage): boolean {
   return isOneSealed || (author !== '' && other !== '' && author !== other)
 }
 
-/** Whether two messages with one id are two texts, and not one that came twice. */
+/** Whether two messages with one id are different ones, and not one that came twice. */
 export function isOtherText(known: ChatMessage, message: ChatMessage): boolean {
   if (isSameEntry(known, message)) return false
   if (isByAnother(known, message)) return true
@@ -64,7 +64,7 @@ export function isOtherText(known: ChatMessage, message: ChatMessage): boolean {
 }
 
 /**
- * A sender who missed the server's confirmation sends again, and the archive then holds the text under two ids. The
+ * A sender who missed the server's confirmation sends again, and the archive then holds the message under two ids. The
  * first id that a record has of an archive is that of the entry whose time it has.
  */
 export const isOtherEntry = (stored: ChatMessage, incoming: ChatMessage): boolean =>
@@ -134,7 +134,8 @@ export function findQuoted(messages: readonly ChatMessage[], id: string, author 
 }
 
 /**
- * The stored copy of what a room tells again. An own one may lack the room's id, when the line broke before its echo.
+ * The stored copy of what a room tells again. An own one may lack the room's id, when the connection broke before its
+ * echo.
  */
 export function findReplayed(
   list: readonly ChatMessage[],

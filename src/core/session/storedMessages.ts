@@ -17,8 +17,8 @@ export const findStoredMessage = (peer: string, id: string): ChatMessage | undef
   findMeant(messagesWith(peer), peer, id)
 
 /**
- * What to call a message before the others in its chat. Senders choose their ids: where a group has two texts under one,
- * only its own id tells which is meant.
+ * What to call a message before the others in its chat. Senders choose their ids: where a group has two messages under
+ * one, only its own id tells which is meant.
  */
 export function idForOthers(chat: string, message: Identified): string {
   const list = messagesWith(chat)

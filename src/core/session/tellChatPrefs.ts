@@ -9,7 +9,7 @@ export function tellChatPrefs(change: (prefs: ChatPrefsState) => void): void {
   }
 }
 
-/** From then on he is no stranger. Old texts, as those of an archive, don't undo that the user removed him. */
+/** From then on he is no stranger. Old messages, as those of an archive, don't undo that the user removed him. */
 export const noteWritten = (peer: string, live: boolean): void =>
   tellChatPrefs((prefs) => {
     const { wroteTo } = prefs.get(peer)

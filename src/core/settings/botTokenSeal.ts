@@ -1,15 +1,15 @@
 import { isSealed, openSecret, sealSecret } from '@/core/account/secretSeal'
 
 interface TokenEvents {
-  /** A stored token was opened. */
+  /** A stored token was decrypted. */
   opened(token: string): void
   /** Records written from now on hold the token. */
   sealed(): void
 }
 
 /**
- * Keeps the sealed form of the bot token, which records hold in its place. Sealing and opening take a moment
- * while records are written at once: until then they carry the former sealed form on, or a crash would lose it.
+ * Keeps the encrypted form of the bot token, which records hold in its place. Encrypting and decrypting take a moment
+ * while records are written at once: until then they carry the former encrypted form on, or a crash would lose it.
  */
 export function botTokenSeal(stored: unknown, events: TokenEvents) {
   let form = isSealed(stored) ? stored : ''
@@ -29,7 +29,9 @@ export function botTokenSeal(stored: unknown, events: TokenEvents) {
       })
   }
 
-  /** Takes a sealed token from a record. One that can't be opened, or that the user has just replaced, is left. */
+  /**
+   * Takes an encrypted token from a record. One that can't be decrypted, or that the user has just replaced, is left.
+   */
   function open(sealed: string): Promise<void> {
     const change = changes
     return (work = work.then(async () => {
@@ -41,6 +43,6 @@ export function botTokenSeal(stored: unknown, events: TokenEvents) {
   }
 
   if (form) void open(form)
-  else if (typeof stored === 'string') seal(stored) // written before tokens were sealed
+  else if (typeof stored === 'string') seal(stored) // written before tokens were encrypted
   return { seal, open, form: () => form, settled: () => work }
 }

@@ -71,7 +71,7 @@ export interface Settings {
   xmppDomain: string
   xmppWsUrl: string
   turnHost: string
-  /** Plain in memory, sealed wherever it is stored. */
+  /** Plain in memory, encrypted wherever it is stored. */
   telegramBotToken: string
 
   radarEnabled: boolean

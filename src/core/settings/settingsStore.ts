@@ -114,9 +114,9 @@ function takeBotToken(token: string): void {
   if (!token || token !== useSettings.getState().telegramBotToken) botToken.seal(token)
 }
 
-/** Takes the bot token out of a copy of the settings. A sealed one follows once it is open. */
+/** Takes the bot token out of a copy of the settings. An encrypted one follows once it is decrypted. */
 function takeStoredToken(token: unknown): Partial<Settings> {
-  if (typeof token !== 'string' || token === botToken.form()) return {} // an empty one too: a token that can't be sealed is in no copy
+  if (typeof token !== 'string' || token === botToken.form()) return {} // a token that can't be encrypted is in no copy
   if (isSealed(token)) {
     void botToken.open(token).then(writeRecord)
     return {}

@@ -67,7 +67,7 @@ it('texts still reach people after a restore, and what was written is back', asy
   const restored = backup.replaceKeysInUse(opened)
   expect(here.canEncrypt()).toBe(false)
   expect(await restored).toBe('none')
-  expect(backup.readArchivesAgain).toHaveBeenCalledOnce() // for texts that came meanwhile
+  expect(backup.readArchivesAgain).toHaveBeenCalledOnce() // for messages that came meanwhile
   expect(here.omemo).toMatchObject({ deviceId: device, ready: true })
   expect(here.useSession.getState().messages[chat]).toEqual([kept])
   await arrives('После восстановления')

@@ -11,7 +11,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** A shell's page that has sent one text, which the browser's copies don't know of. */
+/** A shell's page that has sent one message, which the browser's copies don't know of. */
 async function afterOneText() {
   const shell: { file: OmemoSnapshot | null } = { file: null }
   const browser = testBrowser({

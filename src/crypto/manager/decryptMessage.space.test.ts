@@ -132,6 +132,6 @@ test('a repeat can’t pass for a text that the chat holds', async () => {
   const disguised = xml('message', { ...message.attrs, id: 'other' }, claims, ...message.getChildElements())
   shows('other', anna)
   expect(await open(disguised)).toBe('')
-  shows(id!) // in the clear, by whoever has her password
+  shows(id!) // unencrypted, by whoever has her password
   expect(await open(message)).toBe('')
 })

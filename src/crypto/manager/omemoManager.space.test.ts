@@ -93,7 +93,7 @@ describe('a text that only verified devices may read', () => {
     const [device] = await here.listContactDevices(boris)
     expect(device!.fingerprint).toBe((await there.getFingerprint())!.fingerprint)
     here.setContactDeviceTrust(boris, device!.deviceId, 'verified', device!.fingerprint)
-    // The screen reads the devices once more while the text is on its way.
+    // The screen reads the devices once more while the message is on its way.
     const [id] = await Promise.all([here.sends(boris, 'Тайна', options), here.listContactDevices(boris)])
     expect(await there.decryptMessage(await there.receives(id))).toBe('Тайна')
   })

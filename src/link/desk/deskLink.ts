@@ -33,7 +33,7 @@ export interface DeskLink {
   lostControl?: boolean
   /** Host: what shows each monitor that the viewer asked for. The same again takes the place of its notice. */
   wishes?: Map<string, () => void>
-  /** Host: the line broke. What comes before this time was done while the picture stood still. */
+  /** Host: the connection broke. What comes before this time was done while the picture stood still. */
   lateUntil?: number
   /** What to undo when the session ends, the latest first. */
   readonly undo: (() => void)[]

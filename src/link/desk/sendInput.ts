@@ -6,7 +6,7 @@ import { getLinkSession } from '@/link/session/sessionState'
 
 /* Viewer: what the user does in the picture. Nothing leaves while the other computer doesn't allow control. */
 
-/** A broken line would keep presses for later, when another window may be in front. */
+/** A broken connection would keep presses for later, when another window may be in front. */
 export const canControlDesk = (): boolean => getDeskState().peerArmed && !getLinkSession().lost
 
 function send(message: DeskMessage): void {

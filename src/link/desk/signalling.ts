@@ -71,7 +71,7 @@ export async function renegotiateDesk(link: DeskLink, iceRestart = false): Promi
   const isStable = await isStableSoon(connection)
   if (!isDeskCurrent(link) || (isStable && (await sendDescription(link, { iceRestart })))) return
   if (iceRestart || !isDeskCurrent(link)) return // the next try comes by itself
-  // The line to the server is down, and the session waits for it.
+  // The connection to the server is down, and the session waits for it.
   if (isStable) await connection.setLocalDescription({ type: 'rollback' })
   setTimeout(() => void renegotiateDesk(link).catch(() => {}), SEND_AGAIN_MS) // the connection was closed
 }

@@ -12,7 +12,7 @@ import { takeMonitorWish } from '@/link/desk/showMonitor'
 
 type Kind = DeskMessage['t']
 
-/** The channel delivers at once what it kept while the line was broken. */
+/** The channel delivers at once what it kept while the connection was broken. */
 const LATE_MS = 500
 
 /** Whoever is trusted gets one screen, and nothing beside it. */

@@ -73,7 +73,7 @@ export async function startDeskTransport({ sid, peerKind, caller, auto, trusted 
 
   const iceServers = await linkIceServers()
   if (!isDeskCurrent(link)) return
-  // One way for everything: each candidate costs a sealed message.
+  // One way for everything: each candidate costs an encrypted message.
   const connection = new RTCPeerConnection({ iceServers, bundlePolicy: 'max-bundle' })
   link.connection = connection
   const session: Session = {

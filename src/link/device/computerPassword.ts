@@ -15,8 +15,8 @@ import { isLinkPin } from '@/link/device/pinHash'
 type Current = () => boolean
 
 /**
- * Gives the computer a new password. False when it can't have this one, the storage refuses, or somebody else changed it
- * meanwhile. Rejects when the shell fails to seal it.
+ * Gives the computer a new password. False when it can't have this one, the storage refuses, or somebody else changed
+ * it meanwhile. Rejects when the shell fails to encrypt it.
  */
 export async function changeEnrolledPassword(owner: string, password: string, current: Current): Promise<boolean> {
   const bridge = platformBridge()

@@ -9,7 +9,7 @@ export interface LinkEnrollment {
   id: string
   /** Of the computer password. */
   hash?: string
-  /** The password as the desktop shell sealed it, to show it to the owner. */
+  /** The password as the desktop shell encrypted it, to show it to the owner. */
   sealed?: string
   /** It took over the password that older versions kept for the whole device. */
   legacy?: true

@@ -134,8 +134,9 @@ async function open(message: Element, localJid: string, number: string): Promise
 const inOrder = releaseInOrder()
 
 /**
- * Opens a message that brings a sealed packet, and answers one with the plain packet; null for whatever is damaged,
- * late, repeated or not from this device's pair. In the order in which they came: a candidate must not overtake its offer.
+ * Decrypts a message that brings a Link packet, and answers one with the plain packet; null for whatever is damaged,
+ * late, repeated or not from this device's pair. In the order in which they came: a candidate must not overtake its
+ * offer.
  */
 export const openLinkFrame = (message: Element, localJid: string, number: string): Promise<Element | null> =>
   inOrder(open(message, localJid, number).catch(() => null))

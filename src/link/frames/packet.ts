@@ -37,7 +37,7 @@ export interface LinkPacket {
   id: string
   /** The sender's kind of device. */
   kind: LinkKind
-  /** The sender's reference time when it was sealed, in ms. */
+  /** The sender's reference time when it was encrypted, in ms. */
   ts: number
   /** The text that the action brings; empty when it brings none. */
   body: string

@@ -21,7 +21,7 @@ export const pairedLinkAad = (
   receiverNumber: string,
 ): Bytes => compactJson(PAIRED_LINK_NS, messageId, from, to, senderNumber, receiverNumber)
 
-/** Seals a packet for the pair with the contact at `to`. Rejects with a sentence for the user. */
+/** Encrypts a packet for the pair with the contact at `to`. Rejects with a sentence for the user. */
 export async function sealLinkFrame(
   localJid: string,
   to: string,

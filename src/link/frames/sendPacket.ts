@@ -19,8 +19,8 @@ export const noteUnsentPacket = port((_packet: OutgoingPacket): void => {})
 const inOrder = releaseInOrder()
 
 /**
- * Seals a packet for the contact's paired device and sends it; true when it went out. Throws at once, not as a rejected
- * promise, when there is no session or no pair: callers show that.
+ * Encrypts a packet for the contact's paired device and sends it; true when it went out. Throws at once, not as a
+ * rejected promise, when there is no session or no pair: callers show that.
  */
 export function sendLinkPacket(to: string, packet: OutgoingPacket): Promise<boolean> {
   const { account, sameConnection } = captureSession()

@@ -4,7 +4,9 @@ import { changeNotice } from '@/link/changeNotice'
 import { isLinkPin } from '@/link/device/pinHash'
 import { isPlainRecord, readStoredEntries } from '@/link/storedForms'
 
-/** The password last used for each computer, sealed, so that one press connects again. Shared by all accounts here. */
+/**
+ * The password last used for each computer, encrypted, so that one press connects again. Shared by all accounts here.
+ */
 
 const STORAGE_KEY = 'tremzor.link.peerPins'
 

@@ -15,7 +15,7 @@ export interface LinkPair {
   fingerprint: string
   /** When the code that it came from can't be accepted any more. */
   expiresAt: number
-  /** Keys that nobody can read out: one seals, the other opens. */
+  /** Keys that nobody can read out: one encrypts, the other opens. */
   outgoing: CryptoKey
   incoming: CryptoKey
   /** The ids of opened frames, each until the time when it is too old to come again. */

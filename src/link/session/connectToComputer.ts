@@ -26,7 +26,7 @@ import {
 import { watchLinkPair } from '@/link/session/watchPair'
 import { captureSession } from '@/xmpp/client/captureSession'
 
-/** Sealing and sending the questions. */
+/** Encryption and sending the questions. */
 const FIND_SEND_TIMEOUT_MS = 15_000
 const FIND_ANSWER_WAIT_MS = 8000
 

@@ -75,7 +75,9 @@ function dispatch(packet: IncomingPacket): void {
   if (inSession) takeSessionPacket(packet)
 }
 
-/** Takes a message that was rebuilt from a sealed frame. False for any other; a wrong one is taken without effect. */
+/**
+ * Takes a message that was rebuilt from an encrypted frame. False for any other; a wrong one is taken without effect.
+ */
 export function handleLinkPacket(message: Element): boolean {
   const link = message.getChild('link', NS.LINK)
   if (!link) return false

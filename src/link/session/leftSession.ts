@@ -6,7 +6,7 @@ import { sessionRoute } from '@/link/session/sessionWork'
 /** Account, route and sid of the session that this page was left in, each on a line. */
 const KEY = 'tremzor.link.left'
 
-// Nothing can be sealed any more while a page goes away. Without a word the computer would wait half a minute for the
+// Nothing can be encrypted any more while a page closes. Without a word the computer would wait half a minute for the
 // connection, and let nobody in by a grant meanwhile.
 addEventListener('pagehide', () => {
   const { caller, sid } = getLinkSession()

@@ -52,7 +52,7 @@ function deskRecorder() {
   return desk
 }
 
-/** The desktop shell's part: a password is sealed by nothing but its owner's name. */
+/** The desktop shell's part: a password is encrypted by nothing but its owner's name. */
 const shell = (): PlatformBridge => ({
   platform: 'win32',
   linkSealPassword: (owner, password) => Promise.resolve(`${owner} ${password}`),

@@ -3,7 +3,7 @@ import { NS } from '@/core/namespaces'
 import type { GeoPoint } from '@/media/map/mercator'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
-/** What travels between maps, always sealed and never stored by the server. */
+/** What travels between maps, always encrypted and never stored by the server. */
 
 const NAMES = ['geo-ask', 'geo-ok', 'geo-pos', 'geo-off', 'geo-meet', 'geo-status'] as const
 export type GeoName = (typeof NAMES)[number]

@@ -120,7 +120,7 @@ export function setGeoMeetPoint(meet: GeoPoint | null): void {
   tell('geo-meet', meet ? { lat: meet.lat, lon: meet.lon } : { off: '1' })
 }
 
-/** The user signs out: whoever sees him on the map learns it while the line is still there. */
+/** The user signs out: whoever sees him on the map learns it while the connection is still there. */
 export async function sayGeoGoodbye(): Promise<void> {
   if (useGeoSession.getState()?.mySharing)
     await answerWithin(goodbyeLimit(GOODBYE_MS), () => setMyGeoSharing(false), undefined)

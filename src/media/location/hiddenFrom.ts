@@ -16,13 +16,15 @@ import { openSealed, publishSealed, waitForKeys } from '@/xmpp/client/sealedNote
 import { encryption } from '@/xmpp/ports'
 
 /*
- * Whom the user hides his place from, on all of his devices. Each leaves what it knows in his account, sealed for the
- * others; about each person the last decision counts.
+ * Whom the user hides his place from, on all of his devices. Each leaves what it knows in his account, encrypted for
+ * the others; about each person the last decision counts.
  */
 
 /** One item for each device, under its number. */
 const NODE = 'urn:tremzor:geo:people:1'
-/** Where earlier versions name people in the clear. Anybody with the password can write there: it hides, and never shows. */
+/**
+ * Where earlier versions name people unencrypted. Anybody with the password can write there: it hides, and never shows.
+ */
 const OPEN_NODE = 'urn:tremzor:geo:people:0'
 const OPTIONS = forOwnDevices('max')
 /** Until then an own device may be of such a version. */
@@ -109,7 +111,7 @@ function take(decided: readonly Decided[]): void {
   if (next.geoDeny !== geoDeny || next.geoSeenBy !== geoSeenBy) patch(next)
 }
 
-/** Which notes were tried in this run, by their IVs, and whether they opened. */
+/** Which notes were tried in this run, by their IVs, and whether they could be decrypted. */
 const triedNotes = perAccount(() => new Map<string, boolean>())
 
 /** Whether other own devices have left notes, and this one can open none: it doesn't know whom the user hides from. */
@@ -140,14 +142,14 @@ export async function readExceptions(client: XmppClient, sameConnection: SameCon
   const decided = open.flatMap(readOpenNote)
   for (const item of sealed) if (sameConnection()) decided.push(...(await openNote(item)))
   if (!sameAccount()) return { sealed, open }
-  take(decided) // also when the line broke meanwhile: a note is opened once
+  take(decided) // also when the connection broke meanwhile: a note is decrypted once
   const isOwnNote = ({ attrs }: Element) => attrs.id === String(encryption.getDeviceId()) && decisions().size > 0
   const isOpened = [...triedNotes().values()].includes(true)
   useIsUninformed.setState({ yes: !isOpened && sealed.some((item) => !isOwnNote(item)) })
   return { sealed, open }
 }
 
-/** The devices that a sealed note is for. */
+/** The devices that an encrypted note is for. */
 const readersOf = (sealed: Element) =>
   sealed
     .getChild('header')!
@@ -158,8 +160,8 @@ const readersOf = (sealed: Element) =>
 const noted = perAccount((): { text: string; iv?: string | null } => ({ text: '' }))
 
 /**
- * Devices of earlier versions leave no sealed notes, and read only open ones. Once none of them can be there any more,
- * the names leave the server.
+ * Devices of earlier versions leave no encrypted notes, and read only unencrypted ones. Once none of them can be there
+ * any more, the names leave the server.
  */
 async function tellEarlierVersions(client: XmppClient, note: Element, notes: Record<'sealed' | 'open', Element[]>) {
   const known = new Set([...notes.sealed.map(({ attrs }) => attrs.id), String(encryption.getDeviceId())])
@@ -175,7 +177,7 @@ async function tellEarlierVersions(client: XmppClient, note: Element, notes: Rec
 
 async function compare(): Promise<void> {
   const { client, account, sameConnection } = captureSession()
-  if (!client || !account || useSession.getState().conn !== 'online') return // the next line brings it
+  if (!client || !account || useSession.getState().conn !== 'online') return // the next connection brings it
   if (!(await waitForKeys(sameConnection))) return
   const notes = await readExceptions(client, sameConnection)
   const known = [...decisions()]
@@ -204,7 +206,7 @@ export const compareExceptions = (): Promise<void> =>
     log.info('ui', 'whom the user hides from is not compared with his other devices', { error }),
   )
 
-/** For a device that was confirmed after the notes were sealed. */
+/** For a device that was confirmed after the notes were encrypted. */
 export function compareWithNewDevice(): void {
   noted().text = ''
   for (const [iv, isOpened] of triedNotes()) if (!isOpened) triedNotes().delete(iv)

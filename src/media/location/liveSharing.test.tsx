@@ -32,7 +32,7 @@ let gps: ReturnType<typeof testGps>
 let noted: string | undefined
 /** Whom he hides from on another device, as the server has it. */
 let hiddenFrom: Element[]
-/** The same, sealed. */
+/** The same, encrypted. */
 let sealedNotes: Element[]
 const undo: (() => void)[] = []
 beforeEach(() => {
@@ -323,7 +323,7 @@ test('a device that cannot read whom the user hides from shows him only to those
 test('a round that is under way passes by whoever is denied meanwhile', async () => {
   share(true)
   gps.moveTo({ latitude: 50, longitude: 30 })
-  await later(50) // it is being sealed for him
+  await later(50) // it is being encrypted for him
   useSettings.getState().patch({ geoDeny: ['boris@kavinta.test'] })
   await later(5000)
   expect(sent.filter((line) => line.startsWith('boris'))).toEqual(['boris geo-off'])

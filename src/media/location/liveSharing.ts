@@ -37,7 +37,7 @@ const BROADCAST_EVERY_MS = 15_000
 const MAX_FIX_AGE_MS = 10_000
 /** In degrees: about thirty metres. */
 const MOVED = 0.0003
-/** Sealed at once; more would keep texts waiting for the same worker. */
+/** Encrypted at the same time; more would keep messages waiting for the same worker. */
 const AT_ONCE = 4
 const GOODBYE_MS = 3000
 
@@ -166,7 +166,7 @@ function broadcastGeoPosition(): Promise<void> {
  * may be away, and this one says it.
  */
 async function changeAudience(before: Audience): Promise<void> {
-  await rounds // whatever is being sealed isn't sent any more
+  await rounds // whatever is being encrypted isn't sent any more
   const { sameConnection } = captureSession()
   if (isSharing() || Object.keys(useOwnSharers.getState()).length > 0) {
     const others = new Set(recipientsOf(useSettings.getState()).map(({ jid }) => jid))
@@ -240,8 +240,8 @@ export function takeHiding(device: string, time: number): void {
 }
 
 /**
- * Asked before each round: this device may have been away when the user hid himself, and on a line that is dead without
- * a word the positions would wait and arrive long after. Without an answer nobody learns where he is.
+ * Asked before each round: this device may have been away when the user hid himself, and on a connection that is dead
+ * without a word the positions would wait and arrive long after. Without an answer nobody learns where he is.
  */
 async function mayStillShow(client: XmppClient, sameConnection: SameConnection): Promise<boolean> {
   try {
@@ -254,7 +254,7 @@ async function mayStillShow(client: XmppClient, sameConnection: SameConnection):
   }
 }
 
-/** For the own devices that are away. What was decided without a line is noted with the next one. */
+/** For the own devices that are away. What was decided offline is noted with the next connection. */
 async function noteForAbsent(): Promise<void> {
   const { client } = captureSession()
   const hidden = decidedAt(HIDDEN_KEY)

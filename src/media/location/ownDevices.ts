@@ -12,7 +12,7 @@ import { hasCarbon, unwrapCarbon } from '@/xmpp/session/carbons'
 
 /*
  * The user's other devices may show where he is, too. They don't say so to each other, and older ones never will: the
- * server copies here what they send to others, sealed, and a device that goes on sending has its GPS on.
+ * server copies here what they send to others, encrypted, and a device that goes on sending has its GPS on.
  */
 
 /** Three rounds of positions. */
@@ -51,7 +51,7 @@ export const ownSharersTo = (seen: Record<string, OwnSharer>, person: string, no
 
 let listeningSince = Infinity
 
-/** Copies come only while the line is there. */
+/** Copies come only while the connection is there. */
 export function followLine(isThere: boolean): void {
   listeningSince = isThere ? Date.now() : Infinity
 }

@@ -12,7 +12,7 @@ function isStillMeant(chat: string, { name, attrs }: Element): boolean {
   return name !== 'geo-pos' || (link?.mySharing === true && link.peer === chat && link.session === attrs.session)
 }
 
-/** Sends one element of the GPS link, sealed. Throws with a text for the user. */
+/** Sends one element of the GPS link, encrypted. Throws with a text for the user. */
 export async function sendGeoControl(chat: string, element: Element): Promise<void> {
   const { client, account, sameConnection } = captureSession()
   const started = geoGeneration()

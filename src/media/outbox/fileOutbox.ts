@@ -17,8 +17,8 @@ import { isMucSendReady } from '@/xmpp/rooms/roomState'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 
 /*
- * Files that a broken line kept from going. They wait on the disk, each for its account, and go by themselves: with the
- * next connection, and after growing pauses while one stands.
+ * Files that a broken connection kept from going. They wait on the disk, each for its account, and go by themselves:
+ * with the next connection, and after growing pauses while one stands.
  */
 
 export interface QueuedFile extends WaitingFile {
@@ -175,7 +175,7 @@ export async function flushFileOutbox(): Promise<void> {
   planNext(owner)
 }
 
-/** The file service can be away while the chat's own line holds: then no new connection comes to start a pass. */
+/** The file service can be away while the chat's own connection holds: then no new connection comes to start a pass. */
 function planNext(owner: string): void {
   clearTimeout(retryTimer)
   const failed = entries.filter((entry) => entry.owner === owner && entry.attempts > 0 && mayEnter(entry))

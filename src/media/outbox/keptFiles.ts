@@ -7,8 +7,8 @@ import { taskQueue } from '@/core/taskQueue'
 import { withTimeout } from '@/core/withTimeout'
 
 /*
- * What waits to be sent lies sealed on this device, under the id of its message, until it has left: nobody can say or
- * film the same again.
+ * What waits to be sent lies encrypted on this device, under the id of its message, until it has left: nobody can say
+ * or film the same again.
  */
 
 export interface WaitingFile {

@@ -20,7 +20,7 @@ const RECOVERY_NOTES = {
 
 interface ProcessTraceDialogProps {
   traceId: string
-  /** How the request for another copy of a message that didn't open stands. */
+  /** How the request for another copy of a message that couldn't be decrypted stands. */
   recovery?: keyof typeof RECOVERY_NOTES
   onClose: () => void
 }

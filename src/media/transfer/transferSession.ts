@@ -260,7 +260,7 @@ function endedByPeer(id: string, error: string): void {
   patch(id, { status: 'cancelled', speedBps: 0, error })
 }
 
-/** Takes the messages about direct transfers. Only those that came sealed from another device have an effect. */
+/** Takes the messages about direct transfers. Only those that came encrypted from another device have an effect. */
 export function handleP2pFileMessage(message: Element): boolean {
   const element = message.getChild('p2p-file', P2P_FILE_NS)
   if (!element) return false

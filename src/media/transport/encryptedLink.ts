@@ -3,8 +3,8 @@
 import { fromHex, type Bytes, toHex } from '@/core/bytes'
 
 /*
- * The link to an encrypted file: its web address with another scheme, and behind "#" what opens it, the
- * initialisation vector and the key in hex. Who has the link can read the file: it only travels inside encrypted texts.
+ * The link to an encrypted file: its web address with another scheme, and behind "#" the initialisation vector and the
+ * key in hex. Who has the link can read the file: it is only sent inside encrypted messages.
  */
 
 const SCHEME = /^aesgcm:\/\//i

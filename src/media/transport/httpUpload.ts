@@ -22,7 +22,7 @@ export interface UploadedFile {
   putUrl: string
 }
 
-/** Large files on slow lines need longer; a stalled one ends all the same. */
+/** Large files on slow connections need longer; a stalled one ends all the same. */
 export const putTimeoutMs = (size: number): number =>
   Math.min(30 * 60_000, Math.max(180_000, Math.ceil(size / SLOWEST_BYTES_PER_MS)))
 

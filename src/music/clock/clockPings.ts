@@ -24,7 +24,7 @@ export function clockPings(party: MusicParty): ClockPings {
   const { world } = party
   /** By id: when each question left, or is about to. */
   const open = new Map<string, number>()
-  /** How long the last messages took to seal. */
+  /** How long the last messages took to encrypt. */
   let sealings: readonly number[] = []
   const noteSealing = (begun: number) => (sealings = [...sealings, world.now() - begun].slice(-SEALINGS_KEPT))
   let cancelNext: (() => void) | undefined
@@ -45,7 +45,7 @@ export function clockPings(party: MusicParty): ClockPings {
     const t1 = world.now()
     for (const [old, at] of open) if (t1 - at > PING_LIFE_MS) open.delete(old)
     open.set(id, t1)
-    // Sealing takes longer than the way: the question counts from its leaving.
+    // Encryption takes longer than the way: the question counts from its leaving.
     const onLeaving = () => {
       noteSealing(t1)
       if (open.has(id)) open.set(id, world.now())

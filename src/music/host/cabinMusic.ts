@@ -68,7 +68,10 @@ function worldOf(stay: Listener, room: string, onChange: () => void): MusicWorld
   }
 }
 
-/** The line is back, and the user not yet in a room where only his music is. Whoever refuses him ends that music. */
+/**
+ * The server connection is back, and the user not yet in a room where only his music is. Whoever refuses him ends that
+ * music.
+ */
 async function returnTo(room: string): Promise<void> {
   try {
     await joinMusicRoomMuc(room, await roomPin(room))

@@ -11,7 +11,7 @@ const HANDOVER_REQUESTS_MAX = 10
 
 /** How a private message came. */
 export interface PrivateWay {
-  /** The account behind it, as its seal vouches. */
+  /** The account behind it, as its encryption proves. */
   peer: string | null
   /** From the device itself, not through the room. */
   direct: boolean

@@ -53,8 +53,8 @@ export async function hostCabin(jid: string): Promise<void> {
 }
 
 /**
- * Over a slow line the room hears the question late: only then begins the time in which its host may answer. Nobody
- * should give up his music for one that isn't free.
+ * Over a slow server connection the room hears the question late: only then begins the time in which its host may
+ * answer. Nobody should give up his music for one that isn't free.
  */
 async function askWhatPlays({ party }: CabinMusic): Promise<void> {
   const client = getXmpp()

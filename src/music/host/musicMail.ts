@@ -7,7 +7,7 @@ import type { MusicMessage } from '@/music/wire/musicMessage'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { xml } from '@/xmpp/client/createXmppClient'
 
-/** Sends a sealed message to the room that carries the music, or to one person there. */
+/** Sends an encrypted message to the room that carries the music, or to one person there. */
 export async function sendMusic(
   room: string,
   message: MusicMessage,

@@ -13,13 +13,13 @@ export interface SendOptions {
   to?: string
   /** Goes to this device itself, not through the room. */
   direct?: string
-  /** Asked when the message is sealed: a no drops it, and the sending fails. */
+  /** Asked when the message is encrypted: a no drops it, and the sending fails. */
   isWanted?: () => boolean
-  /** Told in the moment when the message is handed to the line. */
+  /** Told in the moment when the message is written to the server connection. */
   onLeaving?: () => void
 }
 
-/** What surrounds a member of the music: his room, his line and his time. */
+/** What surrounds a member of the music: his room, his server connection and his time. */
 export interface MusicWorld {
   /** In ms; it never jumps. */
   now: () => number
@@ -123,7 +123,7 @@ export interface MusicParty {
   requests: ReadonlyMap<string, HandoverRequest>
   request?: OutgoingRequest
   feedback: string
-  /** The line is gone: nothing that we know of the others counts. */
+  /** The server connection is gone: nothing that we know of the others counts. */
   isCutOff: boolean
   hasEnded: boolean
 }

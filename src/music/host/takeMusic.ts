@@ -10,7 +10,7 @@ import { parseMusicPayload } from '@/music/wire/parseMusic'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { arrivedAt } from '@/xmpp/session/arrivalTimes'
 
-/** Whether the message is about music; what wasn't sealed is dropped. */
+/** Whether the message is about music; what wasn't encrypted is dropped. */
 export function takeMusic(message: Element): boolean {
   const said = parseMusicPayload(message)
   if (!said) return false

@@ -32,7 +32,7 @@ interface Failure {
   tries: number
   /** Infinity: trying again can't help. */
   retryAt: number
-  /** A new line is worth a try at once. */
+  /** A new connection is worth a try at once. */
   client: unknown
 }
 

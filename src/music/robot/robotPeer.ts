@@ -11,7 +11,7 @@ import { showToast } from '@/core/notify/toast'
 import type { taskQueue } from '@/core/taskQueue'
 
 const CONNECT_WITHIN_MS = 20_000
-/** A line that is gone for a moment needs no new connection. */
+/** A server connection that is gone for a moment needs no new connection. */
 const DISCONNECT_GRACE_MS = 8000
 
 /** Why another try may help: with "connectivity" only over a relay. */

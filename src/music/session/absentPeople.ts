@@ -4,9 +4,12 @@ import { VOICE_HOLD_MS } from '@/calls/voice/voiceOwnership'
 import type { Contact } from '@/core/session/contact'
 import type { CabinStay } from '@/music/session/cabinSession'
 
-/* A server that stops lets people go one by one before the line breaks, and later they come back one by one. */
+/* A server that stops lets people go one by one before the connection breaks, and later they come back one by one. */
 
-/** Whoever went so shortly before the line counts as still there: nothing tells a goodbye from the server's end. */
+/**
+ * Whoever went so shortly before the server connection broke counts as still there: nothing tells a goodbye from the
+ * server's end.
+ */
 const GOODBYE_MS = 5000
 
 interface Person {
@@ -35,7 +38,7 @@ function withPeople(cabin: Contact, people: readonly Person[]): Contact {
   }
 }
 
-/** To be called with each change of the room while the line stands. */
+/** To be called with each change of the room while the server connection stands. */
 export function noteGoodbyes(stay: CabinStay, now: Contact | undefined, before: Contact | undefined): void {
   const gone = before?.mucOccupants?.filter((nick) => !now?.mucOccupants?.includes(nick)) ?? []
   if (!before || gone.length === 0) return
@@ -48,7 +51,7 @@ export function noteGoodbyes(stay: CabinStay, now: Contact | undefined, before: 
   stay.goodbyes = [...stay.goodbyes.filter((known) => at - known.at < GOODBYE_MS), ...goodbyes]
 }
 
-/** The line broke. */
+/** The server connection broke. */
 export function keepLastSeen(stay: CabinStay, known: Contact | undefined): void {
   const cabin = withAwaited(stay, known)
   if (!cabin || stay.lastSeen) return
@@ -60,14 +63,14 @@ export function keepLastSeen(stay: CabinStay, known: Contact | undefined): void 
   stay.lastSeen = withPeople(cabin, missed)
 }
 
-/** The line is back, and the room has named its people. */
+/** The server connection is back, and the room has named its people. */
 export function forgetLastSeen(stay: CabinStay): void {
   const { lastSeen: room } = stay
   if (room) stay.awaited = { room, until: Date.now() + VOICE_HOLD_MS }
   stay.lastSeen = undefined
 }
 
-/** Those who were in voice when the line broke are awaited as long as their voices may come back. */
+/** Those who were in voice when the server connection broke are awaited as long as their voices may come back. */
 export function withAwaited({ awaited }: CabinStay, cabin: Contact | undefined): Contact | undefined {
   if (!cabin || !awaited || Date.now() >= awaited.until) return cabin
   const { room } = awaited

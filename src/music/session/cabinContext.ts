@@ -7,7 +7,7 @@ export interface CabinContext {
   stay: CabinStay
   music: CabinMusic
   isCurrent: () => boolean
-  /** Throws when the account, the line, the cabin or its music is another one by now. */
+  /** Throws when the account, the server connection, the cabin or its music is another one by now. */
   check: () => void
 }
 

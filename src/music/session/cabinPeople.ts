@@ -2,7 +2,7 @@ import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import type { CabinStay } from '@/music/session/cabinSession'
 
-/** Nobody can say now who is there and who may speak: what was known before the line broke counts. */
+/** Nobody can say now who is there and who may speak: what was known before the server connection broke counts. */
 export const isCutOff = ({ lastSeen }: Pick<CabinStay, 'lastSeen'>): boolean =>
   lastSeen !== undefined || useSession.getState().conn !== 'online'
 

@@ -85,11 +85,11 @@ export interface CabinStay {
   asksModeration?: boolean
   /** Who is in the room is known for sure, so coming and going may be heard. */
   rosterReady: boolean
-  /** The room as it was when the line broke, until it is known anew who is there and who may speak. */
+  /** The room as it was when the server connection broke, until it is known anew who is there and who may speak. */
   lastSeen?: Contact
   /** Who left in the last seconds. */
   goodbyes: readonly Goodbye[]
-  /** The room as it was when the line broke, while others may still be on their way back. */
+  /** The room as it was when the server connection broke, while others may still be on their way back. */
   awaited?: { room: Contact; until: number }
   /** Whom the moderation let speak when that was last known, by nick. */
   readonly allowed: Map<string, boolean>

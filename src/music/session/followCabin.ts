@@ -157,7 +157,7 @@ function followSession(stay: CabinStay, now: SessionState, before: SessionState,
   if (now.conn === 'online' && before.conn !== 'online') void returnToCabin(stay)
 }
 
-/** The line is back: the room may have forgotten the user, and the music went on without him. */
+/** The server connection is back: the room may have forgotten the user, and the music went on without him. */
 async function returnToCabin(stay: CabinStay): Promise<void> {
   const { sameConnection } = captureSession()
   try {
@@ -181,7 +181,10 @@ async function lookAnew(stay: CabinStay, sameConnection: SameConnection): Promis
   changed()
 }
 
-/** The room has lost the user, but he not his line. Whoever has no voice there, which tells it itself, is out for good. */
+/**
+ * The room has lost the user, but he still has his server connection. Whoever has no voice there, which tells it
+ * itself, is out for good.
+ */
 async function returnOverSameLine(stay: CabinStay): Promise<void> {
   const { sameConnection } = captureSession()
   const hadVoice = stay.voice !== 'off'

@@ -78,7 +78,7 @@ function snapshotOf(stay: CabinStay): MusicRoomSnapshot {
     voice,
     voiceLink: isOn ? roomCallManager.cabinVoiceLink(room) : null,
     voicePairs: mergeCabinVoicePairs(inVoice, callVoicePairs, mucNick, isOn ? announcedVoiceLinks(room) : null),
-    // Without a line the button shows what comes with it, and may be pressed to prevent it.
+    // Offline the button shows what comes with it, and may be pressed to prevent it.
     micOn: isOn && (roomCallManager.isMicOn || (stay.micHeld && isCutOff(stay))),
     ptt: useSettings.getState().cabinPtt,
     deafened,

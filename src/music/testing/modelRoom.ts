@@ -17,7 +17,7 @@ function randomFrom(seed: number): () => number {
 /** How long the server shows somebody whose page died. */
 const HIBERNATION_MS = 60_000
 
-/** A made-up room with its own time: sealing, the way and opening take as long as they do in life. */
+/** A made-up room with its own time: encryption, the way and opening take as long as they do in life. */
 export function modelRoom(seed: number) {
   const random = randomFrom(seed)
   const between = (low: number, high: number) => low + random() * (high - low)
@@ -55,7 +55,7 @@ export function modelRoom(seed: number) {
     readonly nick: string
     /** Ahead of the true time. */
     readonly clock = between(-9000, 9000)
-    /** Sealing takes phones longer. */
+    /** Encryption takes phones longer. */
     readonly slowness = between(1, 4)
     isShown = false
     isOnline = false

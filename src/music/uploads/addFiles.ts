@@ -15,7 +15,7 @@ import { readSong, uploadSong } from '@/music/uploads/uploadTrack'
 
 const DONE_SHOWN_MS = 30_000
 
-/** What is added belongs to the cabin and its music, and outlives the line. */
+/** What is added belongs to the cabin and its music, and outlives the server connection. */
 interface Place {
   stay: CabinStay
   music: CabinMusic

@@ -13,7 +13,7 @@ import { tagsFromFileName } from '@/music/tags/audioTags'
 import type { EncryptedUpload } from '@/xmpp/ports'
 
 const NO_SOUND_TEXT = 'Это не звуковой файл или формат не поддерживается (нужен mp3, m4a, wav, flac)'
-/** Over a line that stands. One that is lost costs no try. */
+/** Over a server connection that stands. One that is lost costs no try. */
 const MOST_TRIES = 4
 const FIRST_RETRY_MS = 1000
 
@@ -30,7 +30,7 @@ export async function readSong(file: File, room: string): Promise<ReadSong> {
   }
 }
 
-/** The address under which the file lies. A line that breaks meanwhile only delays it. */
+/** The address under which the file lies. A server connection that breaks meanwhile only delays it. */
 async function store({ uploadBlob, uploadName, uploadMime }: EncryptedUpload, isWanted: () => boolean) {
   for (let tries = 1; ;) {
     await whenOnline(isWanted)
@@ -39,7 +39,7 @@ async function store({ uploadBlob, uploadName, uploadMime }: EncryptedUpload, is
     } catch (error) {
       const isLineLost = useSession.getState().conn !== 'online'
       if (!isWanted() || isPermanentUploadError(error) || (!isLineLost && tries >= MOST_TRIES)) throw error
-      if (!isLineLost) await wait(FIRST_RETRY_MS * 2 ** tries++) // the program may not know yet that its line is gone
+      if (!isLineLost) await wait(FIRST_RETRY_MS * 2 ** tries++) // the loss may be unknown yet
     }
   }
 }

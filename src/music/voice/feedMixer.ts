@@ -15,7 +15,10 @@ export function observeMic(stream: MediaStream | null): void {
   cabinVoiceMixer.watchMine(stream)
 }
 
-/** Whom the moderation silenced is heard by nobody, whatever his own program does. A lost line changes nothing. */
+/**
+ * Whom the moderation silenced is heard by nobody, whatever his own program does. A lost server connection changes
+ * nothing.
+ */
 export const applyVoiceGate = (stay: CabinStay): void =>
   cabinVoiceMixer.setModerationGate((nick) => {
     if (nick === TRESIC_SINK_NICK) return true

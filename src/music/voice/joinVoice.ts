@@ -61,7 +61,7 @@ async function enterVoice(stay: CabinStay, entry: VoiceEntry, listenOnly: boolea
   await refreshCabinModeration()
   if (!isWanted()) {
     if (!isOurs()) return
-    // Only the line broke: he still wants to be there when it is back.
+    // Only the server connection broke: he still wants to be there when it is back.
     Object.assign(stay, { wantsVoice: true, listenOnly })
     return endAttempt(stay, null)
   }
@@ -85,7 +85,7 @@ async function enterVoice(stay: CabinStay, entry: VoiceEntry, listenOnly: boolea
   }
   if (!isWanted()) {
     log.info('music', 'voice join dropped', { room })
-    // Only the line broke: nobody else has taken over.
+    // Only the server connection broke: nobody else has taken over.
     if (isOurs()) endAttempt(stay, null)
     return
   }

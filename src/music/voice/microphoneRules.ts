@@ -17,7 +17,7 @@ const MODERATION_NOTICE = 'Микрофон пока недоступен: пр�
 
 const settings = () => useSettings.getState()
 const maySpeak = ({ room }: CabinStay) => mayUseMicrophone(room, nickOf(room))
-/** After a lost line the moderation and the voice itself come back one by one, in any order. */
+/** After a lost server connection the moderation and the voice itself come back one by one, in any order. */
 const canSpeak = (stay: CabinStay) => maySpeak(stay) && !roomCallManager.isReconnecting(stay.room)
 
 /** A moderator's mute stays when he lifts it: the user decides himself when he speaks again. */
@@ -79,8 +79,8 @@ async function askUntilAnswered(stay: CabinStay): Promise<void> {
 }
 
 /**
- * The moderation changed. With the line goes the knowledge who may speak: the microphone comes back with it, unless
- * the user or a moderator has silenced it by then.
+ * The moderation changed. With the server connection goes the knowledge who may speak: the microphone comes back with
+ * it, unless the user or a moderator has silenced it by then.
  */
 export function followModerator(stay: CabinStay): void {
   keepModeratorMute(stay)
@@ -114,7 +114,7 @@ export function announceEntry(stay: CabinStay): void {
 
 export function setMicOn(on: boolean): void {
   const stay = cabinStay()
-  // Without a line nobody knows who may speak: the microphone opens with it.
+  // Offline nobody knows who may speak: the microphone opens with it.
   if (on && stay && !maySpeak(stay) && !isCutOff(stay)) return updateStay(stay, { notice: MODERATION_NOTICE })
   if (on && stay) {
     Object.assign(stay, { listenOnly: false, notice: null })

@@ -14,7 +14,7 @@ export const WAITING_NOTICES: readonly (string | null)[] = [
   RECIPIENT_REVIEW_NOTICE,
 ]
 
-/** What must be known before anything sealed can go to the cabin's people; null when nothing is missing. */
+/** What must be known before anything encrypted can go to the cabin's people; null when nothing is missing. */
 export function recipientWaitNotice({ room, account }: Pick<CabinStay, 'room' | 'account'>): string | null {
   const { jid, getMucMemberBareJids, resolveMucOccupantJid } = useSession.getState()
   const { mucJoined, mucNick, mucOccupants = [] } = contactOf(room) ?? {}

@@ -63,11 +63,11 @@ function messageElement(message: MusicMessage): Element {
   }
 }
 
-/** The element is for sealing: it never travels in the clear. */
+/** The element is for encryption: it never travels unencrypted. */
 export const encodeMusicPayload = (message: MusicMessage): Element =>
   xml('music', { xmlns: NS.MUSIC }, messageElement(message))
 
-/** Sealed, a larger state no longer fits into one frame, and the host may lose the line. */
+/** Encrypted, a larger state no longer fits into one frame, and the host may lose the server connection. */
 const MAX_STATE_BYTES = 45_000
 
 export function fitsMusicMessage(state: MusicState): boolean {

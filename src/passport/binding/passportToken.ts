@@ -7,8 +7,8 @@ import { relayNow } from '@/passport/binding/relayAddress'
 import { notifyPassportContext } from '@/passport/binding/telegramRecords'
 
 /*
- * The relay's token lets whoever has it read the user's subscription and income. It lies sealed in the session record;
- * the open one lives in memory alone. It belongs to the relay that gave it, and no other relay ever sees it.
+ * The relay's token lets whoever has it read the user's subscription and income. It is stored encrypted in the session
+ * record; the plain one is only in memory. It belongs to the relay that gave it, and no other relay ever sees it.
  */
 
 interface SessionRecord {
@@ -27,9 +27,9 @@ interface OpenToken {
 }
 
 let open: OpenToken | undefined
-/** The token that is being opened, by its sealed form. */
+/** The token that is being decrypted, by its encrypted form. */
 let opening: { sealed: string; done: Promise<void> } | undefined
-/** The sealed form of a token that can't be opened: the user may bind anew. */
+/** The encrypted form of a token that can't be decrypted: the user may bind anew. */
 let unreadable = ''
 accountReset.join(() => {
   open = undefined
@@ -60,7 +60,7 @@ function newSnapshotGeneration(): string | null {
   }
 }
 
-/** Seals the open token into its record, unless that is another one by then. */
+/** Encrypts the plain token into its record, unless that is another one by then. */
 async function seal({ owner, generation, token }: OpenToken): Promise<void> {
   const sealed = await sealSecret(token)
   const record = readRecord()
@@ -73,7 +73,7 @@ export function readPassportSession(): { token: string; snapshotGeneration: stri
   const owner = passportOwner()
   let record = readRecord()
   if (owner && record.token) {
-    // Written before tokens were sealed.
+    // Written before tokens were encrypted.
     const snapshotGeneration = record.snapshotGeneration || newSnapshotGeneration()
     if (!snapshotGeneration) return { token: '', snapshotGeneration: '' }
     open = { owner, generation: snapshotGeneration, token: record.token }

@@ -13,7 +13,7 @@ const keepAlive = () => import('@/settings/android/keepAlive')
 const notifications = () => import('@/settings/android/chatNotifications')
 const push = () => import('@/settings/push/gatewayRegistration')
 
-/** On a dead line nobody answers. */
+/** On a dead connection nobody answers. */
 const SIGN_OUT_LIMIT_MS = 3000
 
 /** The user signs out: his messages mustn't wake this device any more. */

@@ -90,7 +90,7 @@ test('an Android phone asks for the microphone before the first call, and once i
   const requestCallPermissions = vi.fn(() => Promise.resolve({ microphone: false }))
   const checkPermissions = () => Promise.resolve({ microphone: 'prompt' })
   window.tremzorNative!.plugins.CallAudio = { checkPermissions, requestCallPermissions }
-  // Again after the line was gone for a moment.
+  // Again after the connection was gone for a moment.
   for (let times = 0; times < 2; times++) await Promise.all([prepareForSleep(), vi.advanceTimersByTimeAsync(60_000)])
   expect(requestCallPermissions.mock.calls).toEqual([[{ video: false }]])
 })

@@ -17,7 +17,7 @@ import { useNow } from '@/media/map/useNow'
 import { useOwnSharerNames } from '@/media/map/useOwnSharerNames'
 import { SettingSwitch } from '@/settings/dialog/SettingSwitch'
 
-/** What another own device does isn't known here until it has had its time, or there is a line to it. */
+/** What another own device does isn't known here until it has had its time, or there is a connection to it. */
 function Audience() {
   const contacts = useSession((session) => session.contacts)
   const isOffline = useSession(({ conn }) => conn !== 'online')

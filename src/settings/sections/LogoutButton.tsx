@@ -21,7 +21,7 @@ function lostMessages(): string {
 }
 
 export function LogoutButton({ danger = false }: { danger?: boolean }) {
-  const [leaving, setLeaving] = useState(false) // on a dead line the goodbye takes seconds
+  const [leaving, setLeaving] = useState(false) // on a dead connection the goodbye takes seconds
   const logout = async () => {
     const lost = lostMessages()
     if (!(await confirmAction(`${lost}Выйти из аккаунта?`, 'Выйти', { danger: lost !== '' }))) return

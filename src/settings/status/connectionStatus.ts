@@ -36,7 +36,7 @@ export function isCredentialError(text: string | null | undefined): boolean {
   return REFUSALS.some((refusal) => lower.includes(refusal))
 }
 
-/** Lines that break, and keys that are tried again by themselves, need nobody: they give no text. */
+/** Connections that break, and keys that are tried again by themselves, need nobody: they give no text. */
 export function humanActionText(sessionError: string | null, update: UpdateState): string | null {
   if (isCredentialError(sessionError)) return 'Сервер не принял логин или пароль. Проверьте учётные данные.'
   if (KEYS_NEED_USER.includes(sessionError)) return sessionError

@@ -21,7 +21,7 @@ export function shouldKickReconnect({ jid, conn, wasOnline, now, lastKick }: Sit
   return Boolean(jid) && lost && now - lastKick >= KICK_GAP_MS
 }
 
-/** The program is back: a line that died meanwhile is found and replaced now. */
+/** The program is back: a connection that died meanwhile is found and replaced now. */
 export function reviveConnection(): () => void {
   let wasOnline = useSession.getState().conn === 'online'
   let lastKick = -Infinity

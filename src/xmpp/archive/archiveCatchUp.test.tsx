@@ -154,7 +154,7 @@ test('what a new device had no keys for is read again once a backup brought them
   archive.messages = [text('old'), encryptedFor('for the restored one', 7), text('last')]
   await catchUpArchive()
 
-  useSession.getState().reset() // a reload: the page keeps no texts
+  useSession.getState().reset() // a reload: the page keeps no messages
   useSession.getState().setOnline(`${anna}/1`)
   plug(encryption.getDeviceId, () => 7)
   await catchUpArchive()

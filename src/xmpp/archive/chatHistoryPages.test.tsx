@@ -26,7 +26,7 @@ let archive: FakeArchive
 const session = () => useSession.getState()
 const said = (from: string, id: string, text = id) =>
   xml('message', { type: 'chat', from, to: from === anna ? boris : anna, id }, ...sealed(text))
-/** Boris, in a chat or a group, with the id that tells a text which is sent again. */
+/** Boris, in a chat or a group, with the id that tells a message which is sent again. */
 function sayIn(chat: string, id: string, text = id, hasOrigin = true): Element {
   const message = said(boris, id, text)
   if (hasOrigin) message.append(xml('origin-id', { xmlns: NS.SID, id }))

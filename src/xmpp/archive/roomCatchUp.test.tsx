@@ -34,7 +34,7 @@ const text = (n: number) =>
 const say = (from: number, to: number) => {
   for (let n = from; n <= to; n++) archive.messages.push(text(n))
 }
-/** The texts as they come live, or as the room replays them to whoever joins. */
+/** The messages as they come live, or as the room replays them to whoever joins. */
 async function hear(from: number, to: number, replayed = false): Promise<void> {
   for (let n = from; n <= to; n++) {
     const message = text(n)
@@ -92,7 +92,7 @@ test('texts that a room still sends to the old address before the next join hide
   await readMissedRoomMessages(room)
 
   say(6, 9)
-  setXmpp({ ...archive.client } as XmppClient) // the sixth went into the broken line
+  setXmpp({ ...archive.client } as XmppClient) // the sixth went into the broken connection
   await hear(7, 9)
   expectRoomHistory(room)
   await hear(8, 9, true)

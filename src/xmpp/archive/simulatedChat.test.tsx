@@ -28,25 +28,25 @@ const CLOSED = 'closed'
 interface Day {
   /** By how many ms the clock is ahead of the server's. */
   skew?: number
-  /** The line breaks, or comes back. */
+  /** The connection breaks, or comes back. */
   cuts?: number
   /** The page is busy, and lets stanzas wait. */
   busy?: number
-  /** Many texts come at once. */
+  /** Many messages come at once. */
   bursts?: number
   /** Vera writes too, in her own chat. */
   vera?: number
-  /** Texts open one after the other, but not in the order in which they came. */
+  /** Messages open one after the other, but not in the order in which they came. */
   slowKeys?: boolean
   /** The program is ended and started again; its history stays. */
   restarts?: number
-  /** That history is one of an earlier version, where texts had no places. */
+  /** That history is one of an earlier version, where messages had no places. */
   upgrade?: boolean
-  /** Own texts whose confirmation is lost leave once more. Of some only the later copy opens here. */
+  /** Own messages whose confirmation is lost leave once more. Of some only the later copy opens here. */
   repeats?: number
-  /** What a broken line lost comes again later, after newer texts, before the archive is read. */
+  /** What a broken connection lost comes again later, after newer messages, before the archive is read. */
   resent?: number
-  /** The line stands still for some seconds as an own text leaves; others' texts are there first. */
+  /** The connection stands still for some seconds as an own message leaves; others' messages are there first. */
   frozen?: number
 }
 
@@ -69,7 +69,7 @@ const days: Record<string, Day> = {
 
 const session = () => useSession.getState()
 
-/** Earlier versions put texts in order by their times. */
+/** Earlier versions put messages in order by their times. */
 function forgetPlaces(chats: ChatMessage[][]): void {
   for (const chat of chats)
     for (const [n, message] of chat.entries()) {
@@ -78,7 +78,7 @@ function forgetPlaces(chats: ChatMessage[][]): void {
     }
 }
 
-/** How long a text takes to open, in turns of the program. */
+/** How long a message takes to open, in turns of the program. */
 let turnsToOpen = () => 0
 
 /** Lives through a day; answers what stood in a wrong order whenever nothing was under way. */

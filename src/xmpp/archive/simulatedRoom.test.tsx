@@ -52,7 +52,7 @@ async function live(skew: number, seed: number): Promise<string[]> {
     if (connected) arriving.push(textOf(from, id, stanzaId(place)))
   }
   const hear = () => say(chance(0.5) ? 'boris' : 'carol', `m${++count}`)
-  /** Carol's program doubts what arrived when her line was cut, and sends all of it once more. */
+  /** Carol's program doubts what arrived when her connection was cut, and sends all of it once more. */
   const repeat = () => {
     const texts = archive.messages.filter((message) => message.attrs.from === `${room}/carol` && isText(message))
     for (const id of new Set(texts.slice(-REPEATED).map(({ attrs }) => attrs.id!))) say('carol', id)
@@ -74,7 +74,7 @@ async function live(skew: number, seed: number): Promise<string[]> {
       dateByLeaving(id, room)
       pass(below(30))
       for (let left = chance(0.1) ? 3 : 0; left > 0; left--) {
-        pass(below(5000)) // the line stands still, and others are there first
+        pass(below(5000)) // the connection stands still, and others are there first
         hear()
       }
       say('anna', id)
@@ -134,7 +134,7 @@ async function live(skew: number, seed: number): Promise<string[]> {
       if (connected) [connected, arriving] = [false, []]
       else {
         await join()
-        await takeArriving() // no text leaves before the room has told who is there
+        await takeArriving() // no message leaves before the room has told who is there
       }
     }
     if (chance(0.35)) write()

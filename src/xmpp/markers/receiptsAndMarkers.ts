@@ -40,7 +40,7 @@ async function send(message: Element, done: string, failed: string): Promise<voi
 
 /** Tells the sender that the message arrived. */
 export async function sendDeliveryReceipt(jid: string, messageId: string): Promise<void> {
-  if (!messageId || !(await isKnownOnceLoaded(jid)) || !getXmpp()) return // a receipt would reveal this device's address
+  if (!messageId || !(await isKnownOnceLoaded(jid)) || !getXmpp()) return // a receipt reveals this device
   const received = xml('received', { xmlns: NS.RECEIPTS, id: messageId })
   const message = xml('message', { type: 'chat', to: bareJid(jid), id: makeId('rcpt') }, received)
   await send(message, 'receipt sent', 'receipt send failed')

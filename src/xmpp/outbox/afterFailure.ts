@@ -51,7 +51,7 @@ export function afterFailure(before: OutboxItem, failure: unknown, circumstances
   const error = failure instanceof Error ? failure.message : String(failure)
   const item = { ...before, omemoBlocked: failure instanceof TextOmemoUnavailable, held: holdAfter(failure) }
 
-  if (failure instanceof KeysElsewhere && wasFound) return { item: { ...before, nextAt: Infinity } } // the other tab sends it
+  if (failure instanceof KeysElsewhere && wasFound) return { item: { ...before, nextAt: Infinity } } // the other tab has it
   if (failure instanceof TextOmemoTrustRequired)
     return hasNews
       ? { item: { ...item, held: undefined, nextAt: now } }

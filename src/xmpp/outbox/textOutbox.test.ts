@@ -225,7 +225,7 @@ test('a text that is being sealed when a device is confirmed lets the parked one
   let trusted = false
   start({
     transmit: async (item, mark) => {
-      await Promise.resolve() // sealing
+      await Promise.resolve() // encryption
       if (item.id === 'm2' && !trusted) {
         trusted = true
         outbox.resumeTrust('bob@a.test')

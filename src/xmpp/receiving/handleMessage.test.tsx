@@ -35,7 +35,7 @@ afterEach(() => {
 test.each([
   ['not-acceptable', 'sent', 'failed'],
   ['not-acceptable', 'delivered', 'delivered'],
-  // Only one of its devices went away: the archive has the text for it.
+  // Only one of its devices went away: the archive has the message for it.
   ['recipient-unavailable', 'sent', 'sent'],
 ] as const)('a text that comes back with "%s" after it was %s is %s', async (condition, before, after) => {
   const own: ChatMessage = { id: 'm1', from: anna, to: boris, body: 'Привет', ts: 1, mine: true, receipt: before }

@@ -24,7 +24,7 @@ const lastChatStates = perAccount(() => new Map<string, { state: ChatState; at: 
 export async function sendChatState(peer: string, state: ChatState): Promise<void> {
   const client = getXmpp()
   const to = bareJid(peer)
-  if (!client || isRoomJid(to) || !isKnownPerson(to)) return // rooms refuse it, and it would reveal this device's address
+  if (!client || isRoomJid(to) || !isKnownPerson(to)) return // rooms refuse it, and it reveals this device
   const last = lastChatStates().get(to)
   if (last?.state === state && Date.now() - last.at < REPEAT_MS) return
   if (state === 'paused' && last?.state !== 'composing') return

@@ -33,7 +33,7 @@ test('whoever was let into a cabin but is not there holds no text back', () => {
 })
 
 test.each([
-  { allowed: [], members: [boris, gleb], awayMembers: [] }, // encryption refuses, and the text waits
+  { allowed: [], members: [boris, gleb], awayMembers: [] }, // encryption refuses, and the message waits
   { allowed: [anna], members: [boris, gleb], awayMembers: [] },
   { allowed: [anna, boris], members: [boris], awayMembers: [] },
   { allowed: [vera], members: [], awayMembers: [vera] },

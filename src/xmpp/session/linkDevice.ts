@@ -16,11 +16,11 @@ async function findLinkDevice(session: LiveSession, fullJid: string): Promise<Li
   const stillCurrent = () => !isStaleEvent(session, 'link-enrollment')
   try {
     link
-      .initializeEnrollment(fullJid, detectPlatform() === 'desktop', stillCurrent) // their messages don't wait for a slow shell
+      .initializeEnrollment(fullJid, detectPlatform() === 'desktop', stillCurrent) // messages don't wait for a slow shell
       .catch((error: unknown) => log.warn('xmpp', 'Link password setup failed', error))
     const deviceId = link.enrolledId(fullJid)
     if (!deviceId || !stillCurrent()) return null
-    await Promise.all([link.loadPairs(bareJid(fullJid), deviceId), refreshReferenceClock()]) // their messages are valid for a minute
+    await Promise.all([link.loadPairs(bareJid(fullJid), deviceId), refreshReferenceClock()]) // messages hold for a minute
     return stillCurrent() ? { fullJid, deviceId } : null
   } catch (error) {
     log.warn('xmpp', 'Link device setup failed', error)
