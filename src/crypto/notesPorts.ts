@@ -14,7 +14,7 @@ const EMPTY_VAULT: NotesVault = { v: 1, notes: [], trash: [] }
 
 /** The notes, for backups. Without them nothing is there to save, and nothing can be restored. */
 export const notesVault = ports({
-  /** Brings the notes in and reads the account's: the others answer for it from then on. */
+  /** Loads the notes' code and the account's notes: the other ports work from then on. */
   load: (_account: string): Promise<void> => Promise.resolve(),
   readVaultState: (_account: string): { status: string } => ({ status: 'missing' }),
   /** With the edits that aren't written yet. */

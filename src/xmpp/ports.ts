@@ -7,8 +7,8 @@ import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import type { ParseOptions, Reading } from '@/xmpp/receiving/parsedMessage'
 
 /*
- * What the session calls but doesn't know: `shell/wiring.ts` connects the features above. A question with one answer is a port; what several features take
- * part in is a list that they join, and the order of the joins is that in which they are asked.
+ * What the session calls in higher folders, which `shell/wiring.ts` connects. A question with one answer is a port;
+ * what several features take part in is a list that they join, and they are asked in the order in which they joined.
  */
 
 const nothing = () => port((): void => {})
@@ -274,7 +274,7 @@ export interface LinkDevice {
 }
 
 export const link = {
-  /** Before anything else is forgotten: also retires the current client, whose late traffic is ignored. */
+  /** Called first when an account ends: also retires the current client, whose late stanzas are ignored. */
   retireAccount: nothing(),
   isPairedMessage: taker(),
   initializeEnrollment: port((_fullJid: string, _desktop: boolean, _isCurrent: () => boolean): Promise<void> =>

@@ -31,7 +31,7 @@ function KeyChoice({ account }: { account: string }) {
     setBusy(true)
     try {
       const notes = await restoreBackup(await chooseBackup(password))
-      // The question may have run out of time meanwhile: then nobody waits for the answer.
+      // The question may have timed out meanwhile: then nobody waits for the answer.
       if (getBackupGateAccount() === account) resolveBackupGate('restored')
       else {
         await init(account)

@@ -6,7 +6,7 @@ import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 const DECISIONS = 'devices:decisions'
 const SAVED_AT = 'devices:savedAt'
 
-/** Adds to a backup's keys whom the user confirmed and refused. */
+/** Adds the user's decisions about devices to a backup's keys. */
 export async function withDecisions(keys: OmemoSnapshot): Promise<OmemoSnapshot> {
   await decisionsRestored()
   return { ...keys, [DECISIONS]: readTrustMap(), [SAVED_AT]: Date.now() }
@@ -25,7 +25,7 @@ export function splitDecisions(opened: OmemoSnapshot): SavedDecisions & { identi
 
 const REFUSED = 'refused:'
 
-/** When each device was refused that still is, by its key in the trust map. */
+/** When each refused device was refused, by its key in the trust map. */
 export const refusalsIn = (map: TrustMap): Record<string, number> =>
   Object.fromEntries(
     Object.entries(map).flatMap(([key, time]) =>

@@ -6,7 +6,7 @@ export type NotesOutcome = 'none' | 'broken' | 'busy' | 'error' | 'quota' | 'con
 
 export const hasNotes = ({ notes, trash }: NotesVault): boolean => notes.length + trash.length > 0
 
-/** Whether what is stored can be read; nothing stored can. */
+/** Whether the stored notes can be read; true when there are none. */
 export const readableNotes = (account: string): boolean =>
   ['ok', 'missing'].includes(notesVault.readVaultState(account).status)
 

@@ -74,7 +74,7 @@ export async function sealControl(
   }
   const text = JSON.stringify(envelope)
   if (!fitsBytes(text, MAX_ENVELOPE_BYTES)) throw new Error('Слишком большое защищённое действие')
-  // A call rings only where the user confirmed the device, but whoever calls from another one must hear the answer.
+  // A call only rings on confirmed devices, but an unconfirmed one that calls must get the answer.
   const readers = kind === 'call' && jidResource(to) && child.name !== 'propose' ? 'all' : undefined
   const sealed = await encryptMessage(recipient, text, { ...people, readOnce: true, readers })
   if (getLocalJid() !== local || getXmpp() !== xmpp) throw new Error('Сеанс сменился')
@@ -126,7 +126,7 @@ const unknownPeople = () => new Error('Проверяем участников �
 
 type Readers = Required<Pick<EncryptOptions, 'members' | 'awayMembers'>>
 
-/** Somebody unknown would silently miss the action. */
+/** Throws while a room's members aren't all known: somebody would silently miss the action. */
 function demandKnownPeople({ mucOccupants = [], mucOccupantJids = {}, mucNick }: Contact): void {
   if (mucOccupants.some((nick) => nick !== mucNick && !Object.hasOwn(mucOccupantJids, nick))) throw unknownPeople()
 }

@@ -90,8 +90,8 @@ export async function ensureWorkerAccount(account: string): Promise<void> {
 }
 
 /**
- * Saves the worker's new state before anyone uses what came of it. When that fails the worker is killed, so that a state
- * that was never stored doesn't live on in its memory.
+ * Saves the worker's new state before its results are used. When that fails the worker is killed, so that a state that
+ * was never stored doesn't live on in its memory.
  */
 export async function commitSnapshot(
   account: string,
@@ -116,8 +116,8 @@ export async function commitWorkerDump(account: string): Promise<void> {
 let lastReset = -1
 
 /**
- * After a failed operation: gives up what a worker held that died of it. One that was ended on purpose may make room for
- * a backup's keys, which a second reset would cancel.
+ * Called after a failed operation: resets a worker that died of it. One that was ended on purpose may make room for a
+ * backup's keys, which a second reset would cancel.
  */
 export function resetDeadWorker(): void {
   if (isWorkerDead() && currentGeneration() !== lastReset) void resetWorker()

@@ -11,7 +11,7 @@ export function withAccountKeys<T>(account: string, operation: (account: string)
   })
 }
 
-/** Changes that wait for their turn together. */
+/** Changes that wait to run as one operation. */
 interface Gathering {
   generation: number
   changes: (() => Promise<unknown>)[]

@@ -150,7 +150,7 @@ export async function saveDurableSnapshot(
   const bridge = platformBridge()
   try {
     if (bridge?.omemoSave) {
-      await nextTask() // this one has just taken the snapshot from the worker
+      await nextTask() // the current task has just taken the snapshot from the worker
       const { ok, path, bytes } = await bridge.omemoSave(account, snapshot)
       if (ok !== true) throw new Error('OMEMO durable store rejected snapshot')
       log.debug('omemo', 'disk save ok', { path, bytes, deviceId: snapshot.deviceId })

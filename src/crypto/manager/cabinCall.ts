@@ -20,7 +20,7 @@ export interface CabinDevice {
   isCurrent: () => boolean
 }
 
-/** What tells whether the device may still read us; null when it may not. */
+/** Answers a check whether the device may still read us; null when it may not. */
 async function admit({ jid, deviceId, bundle, isCurrent }: CabinDevice): Promise<(() => boolean) | null> {
   const peer = bareJid(jid)
   const capture = captureOperation()

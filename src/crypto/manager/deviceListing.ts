@@ -82,7 +82,7 @@ export async function listContactDevices(jid: string): Promise<OwnDeviceRow[]> {
   return Promise.all(ids.map((id) => deviceRow(jid, id, `(device ${id})`, listed.includes(id))))
 }
 
-/** The user's word on many of somebody's devices at once, or on his own. */
+/** The user's decision on many of somebody's devices at once, or on his own. */
 export function refuseDevices(jid: string, devices: readonly number[]): void {
   inOneChange(() => devices.forEach((deviceId) => setDeviceTrust(jid, deviceId, 'untrusted')))
   announce('tremzor-omemo-device-list-changed', { account: omemo.account, peer: bareJid(jid) })

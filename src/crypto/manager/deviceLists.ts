@@ -45,7 +45,7 @@ interface KnownList {
 /** The last known list of every person, whether read, published or pushed. Kept when the account changes. */
 const lists = new Map<string, KnownList>()
 
-/** Something was learned about the published keys of somebody. */
+/** Told when something about somebody's published keys became known. */
 export const keysLearned = signal()
 
 export function sameDevices(a: readonly number[], b: readonly number[]): boolean {
@@ -247,7 +247,7 @@ export function getOwnDirectRoster(): Promise<readonly number[]> {
 const hydrations = new Map<string, Promise<void>>()
 const hydrationKey = (peer: string) => `${omemo.account}|${peer}`
 
-/** Compares a peer's devices with the keys that this device ever met them with. */
+/** Compares a peer's devices with the keys that this device first saw for them. */
 export function hydratePeerIdentityPins(jid: string): Promise<void> {
   const peer = bareJid(jid)
   const key = hydrationKey(peer)
@@ -275,7 +275,7 @@ async function takeOverPins(account: string, peer: string): Promise<void> {
   )
 }
 
-/** The worker may have pinned a further key of this peer. */
+/** The worker may have stored a new key of this peer: it is compared again. */
 export const expectNewPins = (jid: string): void => void hydrations.delete(hydrationKey(bareJid(jid)))
 export const forgetHydratedPins = (): void => hydrations.clear()
 

@@ -58,7 +58,7 @@ async function republish(deviceId: number): Promise<string> {
 const OFFLINE = 'Нет связи с сервером. Проверьте, когда она появится.'
 const isOffline = () => useSession.getState().conn !== 'online'
 
-/** Checks how others see this device, mends it, and reports in lines for the user. */
+/** Checks how others see this device, repairs that, and reports in lines for the user. */
 export async function diagnoseAndFix(): Promise<string> {
   const { account, deviceId } = omemo
   if (deviceId === null || !account)

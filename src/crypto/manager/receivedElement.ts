@@ -19,7 +19,7 @@ export interface ReceivedElement {
   deviceIds: number[]
 }
 
-/** The text of a reading is for the user's trace. */
+/** Why the element can't be read, as a text for the user's trace. */
 export type ElementDefect =
   | 'Не найден конверт OMEMO.'
   | 'В конверте OMEMO нет заголовка.'

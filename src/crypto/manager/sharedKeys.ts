@@ -64,7 +64,7 @@ function tell(account: string): void {
   try {
     localStorage.setItem(toldKey(account), String(serverNow()))
   } catch {
-    // It is told again at the next start.
+    // the user is told again at the next start
   }
   // Whoever has the password can put this device's id on a message of his own.
   const way = areKeysFromFile(account)

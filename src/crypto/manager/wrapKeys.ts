@@ -64,7 +64,7 @@ export async function wrapKeys(
   key.keepLater?.(() =>
     keep().catch((error: unknown) => {
       if (omemo.account !== key.account) throw error
-      return keep() // the worker was started anew meanwhile, and this key exists nowhere else
+      return keep() // the worker was restarted meanwhile, and this key exists nowhere else
     }),
   )
 

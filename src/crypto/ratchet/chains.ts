@@ -56,8 +56,8 @@ export async function stepReceiving(session: SessionState, remoteKey: Bytes, pre
 }
 
 /**
- * Takes a new ratchet key of our own and begins its sending chain in place of the old one. `unused`: keys of that one
- * that no message took; the other side would wait for them.
+ * Takes a new ratchet key of our own and begins its sending chain in place of the old one. `unused`: how many keys of
+ * the old one no message used; the other side would wait for them.
  */
 export async function stepSending(session: SessionState, remoteKey: Bytes, unused: number): Promise<void> {
   const ratchet = session.currentRatchet

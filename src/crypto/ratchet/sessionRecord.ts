@@ -33,7 +33,7 @@ export interface SessionState {
   }
   /** Receiving chains closed by a ratchet step, oldest first. */
   oldRatchetList: { added: number; ephemeralKey: Bytes }[]
-  /** What our messages repeat until the other side answered for the first time. */
+  /** Repeated in our messages until the other side has answered for the first time. */
   pendingPreKey?: { signedKeyId: number; baseKey: Bytes; preKeyId?: number }
   /** By the binary string of the chain's ratchet key: ours for a sending chain, the remote one for a receiving chain. */
   chains: Map<string, Chain>

@@ -100,7 +100,7 @@ function requestFor(message: ChatMessage): RecoveryRequest | 'answered' | undefi
   return record.responseHash ? 'answered' : requestOf(record)
 }
 
-/** How far asking for a message's text again has come. */
+/** The state of the request to send the message again. */
 export function getMessageRecoveryState(message: ChatMessage): MessageRecoveryState {
   if (!message.omemoError || accepted.has(message)) return 'idle'
   const request = requestFor(message)

@@ -15,7 +15,7 @@ interface ContactDeviceProps {
 
 export const canConfirm = ({ active, trust }: OwnDeviceRow): boolean => active && trust.reason !== 'identity_changed'
 
-/** One device of a contact, with the user's word on it. */
+/** One device of a contact, with the user's decision on it. */
 export function ContactDevice({ device, disabled, next, onDecide }: ContactDeviceProps) {
   const { deviceId, fingerprint, active, listed, trust, refused } = device
   const [first, second] = formatFingerprintLines(fingerprint)

@@ -36,7 +36,7 @@ function whyNone(peer: string): string {
     : 'У собеседника ещё нет ключей: он не входил в программу с шифрованием.'
 }
 
-/** The devices that can read what is written to a contact, and the user's word on each. */
+/** The devices that can read what is written to a contact, and the user's decision on each. */
 export function OmemoContactDevicesDialog({
   peerJid,
   peerName,

@@ -35,7 +35,7 @@ const PURGE_QUESTION = `Удалить публичные ключи други�
 const COMES_BACK =
   'Ваши сообщения на него больше не придут. Но когда его откроют, оно вернётся в список и снова получит то, что пишут вам друзья. Если оно потеряно, смените пароль и попросите каждого друга не доверять ему: «Устройства OMEMO» в чате с вами.'
 
-/** The section of the settings on encryption: this device's fingerprint, and the user's word on the others. */
+/** The section of the settings on encryption: this device's fingerprint, and the user's decision on the others. */
 export function OmemoTrustPane() {
   const account = useSession((session) => bareJid(session.jid))
   const blindTrust = useSettings((settings) => settings.omemoBlindTrust)

@@ -57,7 +57,7 @@ export function saveRoomRecipients(account: string, room: string, recipients: re
 export const addRoomRecipient = (account: string, room: string, jid: string): void =>
   saveRoomRecipients(account, room, [...loadRoomRecipients(account, room), jid])
 
-/** Nothing that is written from now on is for him. */
+/** Encrypts nothing more for this person. */
 export const removeRoomRecipient = (account: string, room: string, jid: string): void =>
   saveRoomRecipients(
     account,

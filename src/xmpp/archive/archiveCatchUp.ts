@@ -56,7 +56,7 @@ const CATCHUP_DAYS = 14
 const CATCHUP_PAGE_SIZE = 60
 const CATCHUP_MAX_PAGES = 25
 const DAY_MS = 24 * 60 * 60 * 1000
-/** The archive's times are no finer. */
+/** The precision of the archive's times. */
 const SECOND_MS = 1000
 const FRESH_MS = 30_000
 /** A run saves its place this often: over a connection that breaks again and again it would never get further. */
@@ -280,7 +280,7 @@ async function runArchiveCatchUp(
       ...(after ? { after } : { filter: { start } }),
     })
   }
-  /** Answers whether the sync point stands there now. */
+  /** Saves the sync point; answers whether that worked. */
   const keepPlace = async (lastId: string | undefined): Promise<boolean> => {
     const newest = { lastId, lastTs: run.progress.newestTs }
     const merged = mergeArchiveSyncPoints(restarting ? {} : loadArchiveSyncPoint(account), newest)
@@ -381,7 +381,7 @@ export async function catchUpArchiveAgain(): Promise<CatchUpResult> {
   return catchUpArchive()
 }
 
-/** After a recovered keepalive, unless a run of this connection began moments ago. */
+/** The same after the connection recovered, unless a run began moments ago. */
 export function catchUpArchiveIfStale(): Promise<CatchUpResult> {
   const fresh = lastStart?.owner.current && Date.now() - lastStart.at < FRESH_MS
   return fresh ? Promise.resolve(NOTHING) : catchUpArchive()

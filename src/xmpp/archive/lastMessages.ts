@@ -9,7 +9,7 @@ import { rememberedChats } from '@/xmpp/history/rememberedChats'
 /** A page may hold nothing but receipts. */
 const FURTHER_PAGES = 2
 
-/** Gives the chats of a page without a history their last lines back, from the top of the list on. */
+/** Loads the last message of each chat, from the top of the list on, where no history is stored. */
 export async function readLastMessages(stillWanted: () => boolean): Promise<void> {
   const lastTs = (chat: string) => useChatPrefs.getState().get(chat).lastTs ?? 0
   const chats = rememberedChats(bareJid(useSession.getState().jid)).toSorted((a, b) => lastTs(b) - lastTs(a))

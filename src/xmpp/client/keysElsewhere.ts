@@ -10,7 +10,7 @@ export const KEYS_CONFLICT =
   'Здесь остались и прежние ключи, и восстановленные. Восстановите тот же файл ещё раз: «Параметры → Шифрование → Восстановить из файла».'
 export const KEYS_FAILED = 'Не удалось открыть ключи шифрования. Сообщения сохранены, отправка защищена.'
 
-/** Only the user can put these right. */
+/** Problems that only the user can solve. */
 export const KEYS_NEED_USER: readonly unknown[] = [KEYS_ELSEWHERE, KEYS_UNSUPPORTED, KEYS_CONFLICT]
 
 /** One window alone may use an account's keys. */

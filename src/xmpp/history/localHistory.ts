@@ -45,7 +45,7 @@ const storable = (messages: readonly ChatMessage[]): ChatMessage[] =>
 const sameRecords = (a: readonly ChatMessage[], b: readonly ChatMessage[]): boolean =>
   a.length === b.length && a.every((message, place) => message === b[place])
 
-/** Whom the account writes with there; the account itself in the chat with oneself. */
+/** The chat's other person; in the chat with oneself, the account. */
 const peerOf = (account: string, chatKey: string): string =>
   chatKey.split('|').find((party) => party !== account) ?? account
 
@@ -107,7 +107,7 @@ export async function flushLocalHistoryNow(): Promise<boolean> {
   return localHistoryReady && !saved.includes(false)
 }
 
-/** The same while the program goes on: a chat in each task, so that many of them don't hold the page up. */
+/** The same while the program runs: each chat in a task of its own, so that the page isn't blocked. */
 export async function flushLocalHistoryInTurn(): Promise<boolean> {
   const owner = localHistoryOwner
   const saves: Promise<boolean>[] = []
@@ -253,7 +253,7 @@ function syncLocalHistory() {
   for (const chatKey of removed) deleteStoredChat(owner, chatKey)
 }
 
-/** Keeps the conversations of whoever is signed in with the shell's store, from now on. */
+/** From now on, saves the current account's chats in the shell. */
 export function initLocalHistory(): void {
   if (started) return
   started = true

@@ -23,7 +23,7 @@ export function flashWindow(on = true, { force = false } = {}): void {
 
 let permissionAsked = false
 
-/** Browsers refuse the question without a press. One that isn't asked may come with the next one. */
+/** Browsers only allow the question after a press. If it can't be asked now, the next press may do. */
 export async function ensureNotifyPermission(): Promise<boolean> {
   if (typeof Notification === 'undefined') return false
   if (Notification.permission === 'granted') return true

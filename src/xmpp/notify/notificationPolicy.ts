@@ -27,7 +27,7 @@ const lastChatAlertAt = perAccount(() => new Map<string, number>())
 
 const noticeTag = (peer: string) => `msg-${peer}`
 
-/** By chat: takes away what the system shows of it. */
+/** By chat: removes its system notification. */
 const shownNotifications = perAccount(() => new Map<string, () => void>())
 
 /** Closes all chat notifications at the end of a login: they are for that user, and a click would open his chat. */

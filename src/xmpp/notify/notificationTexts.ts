@@ -14,7 +14,7 @@ const OMEMO_NOTICE = 'I sent you an OMEMO'
 
 export const isOmemoNotice = (text: string): boolean => text.startsWith(OMEMO_NOTICE)
 
-/** In place of who wrote and what, while others see the screen. */
+/** Shown instead of sender and text while others see the screen. */
 export const HIDDEN_FROM_VIEWERS = {
   title: 'Tremzor',
   body: 'Новое сообщение. Пока виден ваш экран, текст скрыт.',

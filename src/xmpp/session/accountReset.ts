@@ -35,7 +35,7 @@ export async function leaveAllCalls(): Promise<void> {
   await Promise.allSettled([hangUpSilently(), stopCabinScreenShare(), leaveCabinCall()])
 }
 
-/** The next account must find nothing of this one. */
+/** Empties the session store: the next account must find nothing of this one. */
 export function resetSessionStore(): void {
   setLocalJid(null)
   useSession.getState().reset()

@@ -109,7 +109,7 @@ function routeMessage(session: LiveSession, stanza: Element): void {
   void handleChatMessageSafely(stanza)
 }
 
-/** Link messages that don't come from a paired device. */
+/** Link messages in any other form than that of paired devices. They are dropped. */
 const isStrayLinkMessage = (message: Element): boolean =>
   message.getChild('control', CONTROL_NS)?.attrs.kind === 'link' ||
   Boolean(message.getChild('signal-link', SIGNAL_LINK_NS)) ||

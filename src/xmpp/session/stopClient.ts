@@ -13,7 +13,7 @@ export async function stopXmppClient(): Promise<void> {
   encryption.pauseAutomaticRepair()
   const client = getXmpp()
   if (!client) return
-  setXmpp(null) // first, so that its last events are stale and start no second reconnect
+  setXmpp(null) // first, so that its last events count as outdated and start no second reconnect
   client.timeout = goodbyeLimit(CLOSE_STEP_MS)
   try {
     await withTimeout(client.stop(), XMPP_STOP_TIMEOUT_MS, 'XMPP_STOP_TIMEOUT')
