@@ -3,7 +3,7 @@ import { isFourDigitPin } from '@/cabins/catalog/sealedCatalog'
 import { noteCabinName } from '@/cabins/invites/ownCabinNames'
 import { bookmarkCabin } from '@/cabins/rooms/bookmarkCabin'
 import { CabinEntryError, joinMusicRoomMuc, musicRoomJidFor, NAMELESS_CABIN, roomInfo } from '@/cabins/rooms/cabinRooms'
-import { abandonRoom, destroyMusicRoom, forgetUnfinished, noteUnfinished } from '@/cabins/rooms/unfinishedRooms'
+import { abandonRoom, forgetUnfinished, noteUnfinished } from '@/cabins/rooms/unfinishedRooms'
 import { perAccount } from '@/core/account/perAccount'
 import { errorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
@@ -17,6 +17,7 @@ import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
+import { destroyRoom as destroyMusicRoom } from '@/xmpp/rooms/lastingRooms'
 
 export { destroyMusicRoom }
 

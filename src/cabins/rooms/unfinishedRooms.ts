@@ -1,14 +1,11 @@
 import { forgetRoom } from '@/cabins/catalog/roomCatalog'
-import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { keepStoredList, readStoredList } from '@/core/storedList'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { xml } from '@/xmpp/client/createXmppClient'
-import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { mucRoomIsGone } from '@/xmpp/rooms/createRoom'
+import { destroyRoom } from '@/xmpp/rooms/lastingRooms'
 
 /*
  * Rooms whose creation broke off before they were closed to strangers. They are noted before they exist, so that not
@@ -35,20 +32,9 @@ export function forgetUnfinished(account: string, room: string): void {
   keepStoredList(keyOf(account), left) // a crash that brought it back would destroy a finished room
 }
 
-/** As its owner. */
-export async function destroyMusicRoom(jid: string, reason?: string): Promise<void> {
-  const room = bareJid(jid)
-  const client = getXmpp()
-  if (!client) throw new Error('Нет сети')
-  const destroy = xml('destroy', {}, reason && xml('reason', {}, reason))
-  const query = xml('query', { xmlns: NS.MUC_OWNER }, destroy)
-  await client.iqCaller.request(xml('iq', { type: 'set', to: room, id: makeId('mdel') }, query))
-  log.info('room', 'каюта снесена на сервере', { jid: room })
-}
-
 async function destroyUnfinished(account: string, room: string): Promise<void> {
   try {
-    await destroyMusicRoom(room)
+    await destroyRoom(room)
   } catch (error) {
     if (!mucRoomIsGone(error)) {
       log.warn('room', 'an unfinished cabin stays until the next connection', { room, error })

@@ -23,6 +23,8 @@ export interface ChatPrefEntry {
   wroteTo?: boolean
   /** A group that its owner ended: whoever entered it again would make an empty one of that name. */
   ended?: true
+  /** A room that stays when nobody is in it, until its owner ends it. */
+  lasting?: true
 }
 
 const KINDS: Readonly<Record<keyof ChatPrefEntry, 'number' | 'string' | 'boolean'>> = {
@@ -39,6 +41,7 @@ const KINDS: Readonly<Record<keyof ChatPrefEntry, 'number' | 'string' | 'boolean
   archived: 'boolean',
   wroteTo: 'boolean',
   ended: 'boolean',
+  lasting: 'boolean',
 }
 
 /** A stored entry without the fields that hold something else than they should. */

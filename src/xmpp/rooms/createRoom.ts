@@ -10,10 +10,10 @@ import { useSession } from '@/core/session/sessionStore'
 import { captureSession, LINE_BROKE } from '@/xmpp/client/captureSession'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { whileConnected } from '@/xmpp/client/whileConnected'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { enterAgain, upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
+import { mayBeMade, roomFeatures } from '@/xmpp/rooms/lastingRooms'
 import { rememberRoomKind } from '@/xmpp/rooms/madeChannels'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
 import { mucCreated } from '@/xmpp/rooms/roomState'
@@ -96,6 +96,7 @@ export async function createMucRoom(typedName: string, kind: 'group' | 'channel'
   if (!name) throw new Error('Укажите название')
   const room = `${localPartOf(name)}@${mucServiceHost()}`
   const known = contactOf(room)
+  if (!known?.mucJoined) mayBeMade(room)
   if (known) {
     if (!known.mucJoined) enterAgain(known).catch(() => {}) // the chat shows why joining failed
     return room
@@ -123,12 +124,8 @@ export const mucRoomIsGone = (error: unknown): boolean => GONE.includes(conditio
 
 /** Null when the server gave no answer. */
 export async function mucRoomExists(room: string): Promise<boolean | null> {
-  const client = getXmpp()
-  if (!client) return null
-  const query = xml('query', { xmlns: NS.DISCO_INFO })
   try {
-    const answer = client.iqCaller.request(xml('iq', { type: 'get', to: bareJid(room), id: makeId('rinf') }, query))
-    await whileConnected(client, answer, 'Not connected')
+    await roomFeatures(room)
     return true
   } catch (error) {
     return mucRoomIsGone(error) ? false : null

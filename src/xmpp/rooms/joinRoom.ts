@@ -13,6 +13,7 @@ import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushActiveTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { cabinPresence, flushFileOutbox } from '@/xmpp/ports'
 import { ensureContact } from '@/xmpp/roster/roster'
+import { noteLasting } from '@/xmpp/rooms/lastingRooms'
 import { nickColorElement } from '@/xmpp/rooms/nickColor'
 import { isCircleCabin, nickFromJid } from '@/xmpp/rooms/roomJid'
 import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
@@ -117,7 +118,9 @@ async function enterAs(nick: string, room: string, password: string | undefined)
   markMucSendReady(room)
   void flushActiveTextOutbox()
   flushFileOutbox().catch(() => {}) // sent again after the next join or connection
-  if (!isCabinRoom(room)) void readMissedRoomMessages(room)
+  if (isCabinRoom(room)) return
+  void readMissedRoomMessages(room)
+  void noteLasting(room)
 }
 
 /** Joins a room. Simultaneous callers share one join. */

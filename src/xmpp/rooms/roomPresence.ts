@@ -12,6 +12,7 @@ import { forgetRecipients, isRemoval } from '@/xmpp/rooms/bannedPeople'
 import { removeBookmark } from '@/xmpp/rooms/bookmarks'
 import { configureNewRoom } from '@/xmpp/rooms/createRoom'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
+import { destroyRoom, isLasting } from '@/xmpp/rooms/lastingRooms'
 import { isLoss, returnWhenLineStands } from '@/xmpp/rooms/lostRooms'
 import { noteOccupantId } from '@/xmpp/rooms/groupAuthor'
 import { readNickColor } from '@/xmpp/rooms/nickColor'
@@ -93,7 +94,16 @@ function readRoomPresence(presence: Element): RoomPresence | undefined {
   }
 }
 
+/** Coming back into a group that its owner ended meanwhile makes it anew, empty. */
+function onMadeAgain(room: string): void {
+  log.info('room', 'the group had ended – removing the empty one', { room })
+  noteMucLeft(room)
+  noteAbsence(room, 'ended')
+  destroyRoom(room).catch((error: unknown) => log.warn('room', 'empty group not removed', { room, error }))
+}
+
 function onAvailable({ presence, room, nick, realJid, affiliation, codes, self }: RoomPresence): void {
+  if (self && codes.has('201') && !isCabinRoom(room) && isLasting(room)) return onMadeAgain(room)
   const session = useSession.getState()
   noteOccupantId(presence)
   session.setMucOccupant(room, nick, true, realJid || undefined)

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useConfirmDialog } from '@/core/ask/confirm'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { NS } from '@/core/namespaces'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
@@ -143,6 +144,29 @@ test('a group that its owner ended says so from then on, and nobody makes an emp
   await loadBookmarksAndJoin()
   expect(presenceIn(room)).toEqual([false, 'ended'])
   expect(await mucRoomExists(room)).toBe(false)
+})
+
+test('whoever was away when his group ended learns it, instead of making an empty one; typing its name makes a new one', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const name = `Огород ${boris!.name}`
+  const room = `огород-${boris!.name}@${mucServiceHost('kavinta.test')}`
+  const owner = await connectPeer(boris!)
+  await owner.client.send(xml('presence', { to: `${room}/Борис` }, xml('x', { xmlns: NS.MUC })))
+  await owner.receives(({ attrs }) => attrs.from === `${room}/Борис`)
+  const account = { user: anna!.name, password: anna!.password }
+  await connectXmpp(account)
+  await upsertBookmark(room, name, true)
+  await loadBookmarksAndJoin()
+  await vi.waitFor(() => expect(useChatPrefs.getState().get(room).lasting).toBe(true))
+  await disconnectXmpp()
+  await owner.client.iqCaller.set(xml('query', { xmlns: NS.MUC_OWNER }, xml('destroy')), room)
+
+  await connectXmpp(account)
+  await vi.waitFor(() => expect(presenceIn(room)).toEqual([false, 'ended']))
+  await vi.waitFor(async () => expect(await mucRoomExists(room)).toBe(false))
+
+  await createMucRoom(name)
+  await vi.waitFor(() => expect(presenceIn(room)).toEqual([true, undefined]))
 })
 
 test('whoever is thrown out learns it, whoever leaves does not, and another device of his changes nothing', async () => {

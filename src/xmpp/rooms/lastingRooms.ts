@@ -1,0 +1,51 @@
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { makeId } from '@/core/ids'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { whileConnected } from '@/xmpp/client/whileConnected'
+
+/*
+ * A lasting room stays when everybody has left, until its owner ends it. Whoever comes back into one and hears that he
+ * made it knows that it had ended. Rooms of other programs may go with their last guest, and are meant to come again.
+ */
+
+/** What a room says of itself. Rejects when there is none. */
+export async function roomFeatures(jid: string): Promise<ReadonlySet<string | undefined>> {
+  const client = getXmpp()
+  if (!client) throw new Error('Not connected')
+  const query = xml('query', { xmlns: NS.DISCO_INFO })
+  const request = xml('iq', { type: 'get', to: bareJid(jid), id: makeId('rinf') }, query)
+  const answer = await whileConnected(client, client.iqCaller.request(request), 'Not connected')
+  const features = answer.getChild('query', NS.DISCO_INFO)?.getChildren('feature') ?? []
+  return new Set(features.map(({ attrs }) => attrs.var))
+}
+
+/** Asked once for each room. */
+export async function noteLasting(room: string): Promise<void> {
+  if (isLasting(room)) return
+  try {
+    if ((await roomFeatures(room)).has('muc_persistent')) useChatPrefs.getState().patch(room, { lasting: true })
+  } catch (error) {
+    log.info('room', 'not known whether the room lasts', { room, error })
+  }
+}
+
+/** Whether the room was there to stay: a return that makes it anew means that it had ended. */
+export const isLasting = (room: string): boolean => useChatPrefs.getState().get(room).lasting === true
+
+/** The user asks for a room of that name, whatever became of the former one. */
+export const mayBeMade = (room: string): void => useChatPrefs.getState().patch(room, { lasting: undefined })
+
+/** As its owner. */
+export async function destroyRoom(jid: string, reason?: string): Promise<void> {
+  const room = bareJid(jid)
+  const client = getXmpp()
+  if (!client) throw new Error('Нет сети')
+  const destroy = xml('destroy', {}, reason && xml('reason', {}, reason))
+  const query = xml('query', { xmlns: NS.MUC_OWNER }, destroy)
+  await client.iqCaller.request(xml('iq', { type: 'set', to: room, id: makeId('mdel') }, query))
+  log.info('room', 'комната снесена на сервере', { jid: room })
+}
