@@ -30,9 +30,16 @@ export function noteUnusableKeys(jid: string, deviceId: number): void {
   unusable.add(deviceKey(jid, deviceId))
   keysLearned.tell()
 }
+
+/** Since when devices of somebody lack their keys. New ones don't begin anew: texts would wait for him for ever. */
+const keylessSince = new Map<string, number>()
+
 /** The device can't be written to, however long one waits. */
-export const hasNoUsableKeys = (jid: string, deviceId: number): boolean =>
-  isDeadDevice(jid, deviceId) || unusable.has(deviceKey(jid, deviceId))
+export function hasNoUsableKeys(jid: string, deviceId: number): boolean {
+  const key = deviceKey(jid, deviceId)
+  if (isDeadDevice(jid, deviceId) || unusable.has(key)) return true
+  return misses.has(key) && Date.now() - (keylessSince.get(bareJid(jid)) ?? Infinity) >= DEAD_AFTER_MS
+}
 
 export const isBundleUnreadable = (jid: string, deviceId: number): boolean => unreadable.has(deviceKey(jid, deviceId))
 
@@ -88,6 +95,7 @@ export async function fetchBundle(jid: string, deviceId: number, fingerprint?: s
     return null
   }
   misses.delete(key)
+  keylessSince.delete(peer)
   return bundle
 }
 
@@ -95,6 +103,7 @@ function noteMiss(peer: string, deviceId: number): null {
   const key = deviceKey(peer, deviceId)
   const now = Date.now()
   const missed = misses.get(key)
+  if (!keylessSince.has(peer)) keylessSince.set(peer, now)
   misses.set(key, { count: (missed?.count ?? 0) + 1, firstAt: missed?.firstAt ?? now, lastAt: now })
   if (missed) {
     unreadable.delete(key)

@@ -4,8 +4,8 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { resetDeadWorker } from '@/crypto/keys/accountKeys'
 import { workerBatch, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
-import { isDeadDevice } from '@/crypto/manager/bundles'
-import { fetchDeviceList, getOwnDirectRoster, isDeviceListAnswered } from '@/crypto/manager/deviceLists'
+import { fetchBundle, hasNoUsableKeys, isDeadDevice, isSurelyDead } from '@/crypto/manager/bundles'
+import { fetchDeviceList, getOwnDirectRoster, isDeviceListAnswered, knownDeviceIds } from '@/crypto/manager/deviceLists'
 import { companionElements, encryptedElement } from '@/crypto/manager/encryptedElement'
 import { DeviceListOutdated, EncryptRefused, OmemoRecipientTrustRequired } from '@/crypto/manager/encryptRefusal'
 import { captureOperation, deviceKey, omemo, type OperationCapture } from '@/crypto/manager/managerState'
@@ -26,7 +26,7 @@ import {
 } from '@/crypto/manager/verifiedRecipients'
 import { wrapKeys } from '@/crypto/manager/wrapKeys'
 import { payloadCacheAddress, payloadTexts, sealOmemoPayload } from '@/crypto/payload/omemoPayload'
-import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
+import { isTrustedDevice, refusedAt, resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { fingerprintOfIdentityKey } from '@/crypto/trust/fingerprint'
 import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
 import type { DeviceRef, PeerBundle } from '@/crypto/worker/protocol'
@@ -94,6 +94,10 @@ async function encryptFor(
   if (group && !people.every(isDeviceListAnswered))
     throw new EncryptRefused('no_session', 'Список устройств участника группы не прочитан. Сообщение не отправлено.')
 
+  if (group) {
+    await lookAtNewDevices(people)
+    capture.check()
+  }
   const { recipients, skipped } = chooseRecipients(audience, lists, verified && ((id) => verified.fingerprints.has(id)))
   const check = recipientCheck(capture, audience, recipients, verified)
   check()
@@ -150,6 +154,21 @@ async function encryptFor(
   })
   const elements = [encryptedElement(thisDevice, [...keys.values()], ivB64, payloadB64), ...companionElements()]
   return { ok: true, elements, mayStillGo: () => holds(() => check(true)) }
+}
+
+/** Reads the keys of new devices of members who have no other device: nobody waits for the user's word on one without. */
+async function lookAtNewDevices(people: readonly string[]): Promise<void> {
+  const isServed = (jid: string) => (id: number) => isTrustedDevice(jid, id) && !hasNoUsableKeys(jid, id)
+  const isNew = (jid: string) => (id: number) =>
+    !isTrustedDevice(jid, id) && refusedAt(jid, id) === undefined && !isSurelyDead(jid, id)
+  const doubtful = people.filter((jid) => !knownDeviceIds(jid).some(isServed(jid)))
+  await Promise.all(
+    doubtful.flatMap((jid) =>
+      knownDeviceIds(jid)
+        .filter(isNew(jid))
+        .map((id) => fetchBundle(jid, id)),
+    ),
+  )
 }
 
 /** Makes sure of a session with each device; answers those that have one. */

@@ -279,6 +279,29 @@ test('a member without keys, or with broken ones, keeps no text from the others,
   expect(await readers()).toEqual([boris!.jid, anna!.jid])
 })
 
+test('a member who names one new device without keys after the other holds up a group for half a minute, and not for ever', async () => {
+  const [anna, boris, vera] = await makePeople('anna', 'boris', 'vera')
+  const [there, here, far] = [await openTestDevice(boris!), await openTestDevice(anna!), await connectPeer(vera!)]
+  const { fetchDeviceList } = await import('@/crypto/manager/deviceLists') // of the one opened last
+  await Promise.all([here.start(), there.start()])
+  const room = 'club@groups.kavinta.test'
+  const members = [boris!.jid, vera!.jid]
+  here.saveRoomRecipients(anna!.jid, room, members)
+  const names = async (id: number) => {
+    await publish(far, DEVICE_LIST_NODE, deviceListElement([id]))
+    await fetchDeviceList(vera!.jid, { fresh: true })
+  }
+  await names(4241)
+  await expect(here.seals(room, 'Всем', { members })).rejects.toThrow()
+  const start = Date.now()
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => start + 31_000)
+  onTestFinished(() => clock.mockRestore())
+  for (const id of [4242, 4243]) {
+    await names(id)
+    await expect(here.seals(room, 'Всем', { members })).resolves.toBeDefined()
+  }
+})
+
 test('a page of archived texts is opened with one save of the keys', async () => {
   const { boris, here, there } = await twoTestDevices()
   const texts = Array.from({ length: 12 }, (_, n) => `Текст ${n}`)
