@@ -27,7 +27,8 @@ export function chatStatus(contact: Contact, name: string, { saved, conn, allowe
   // Whatever was known of the others may be long over.
   if (conn !== 'online') return WITHOUT_LINE[conn] ?? 'Нет связи'
   if (isRoom(contact)) {
-    const { subject, mucOccupants } = contact
+    const { subject, mucOccupants, mucAbsence } = contact
+    if (mucAbsence === 'ended') return 'Группа закрыта'
     if (subject && subject !== name) return subject
     const away = absentReaders(contact, allowed)
     return `${mucOccupants?.length ?? 0} в группе${away > 0 ? ` · ещё ${countOf(away, 'читает', 'читают', 'читают')}` : ''}`

@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import { showToast } from '@/core/notify/toast'
+import { platformBridge } from '@/core/platform/bridgeTypes'
 import type { Contact, RoomAbsence } from '@/core/session/contact'
+import { messagesWith } from '@/core/session/storedMessages'
 import { Button } from '@/look/controls/Button'
 import { Icon } from '@/look/icons/Icon'
 import { enterAgain } from '@/xmpp/rooms/bookmarks'
@@ -13,7 +15,13 @@ const TEXTS: Record<RoomAbsence, string> = {
   password: 'Группа закрыта паролем.',
   'nick-taken': 'Вы сейчас не в группе.',
   gone: 'Вы сейчас не в группе.',
-  ended: 'Владелец закрыл группу. Переписка остаётся у вас.',
+  ended: 'Владелец закрыл группу.',
+}
+
+/** Its archive went with the group: a browser that keeps no history of its own shows the texts only this once. */
+function whatIsLeft(room: string): string {
+  if (platformBridge()?.historyPut) return ' Переписка остаётся у вас.'
+  return messagesWith(room).length > 0 ? ' Переписка видна здесь, пока вы не закроете страницу.' : ''
 }
 
 /** Says above the composer why nothing leaves, and offers the way back in. */
@@ -34,7 +42,7 @@ export function RoomAbsenceLine({ room, reason }: { room: Contact; reason: RoomA
   return (
     <div className="composer-gate" role="status">
       <Icon name="warning" size={18} />
-      <span>{TEXTS[reason]}</span>
+      <span>{TEXTS[reason] + (reason === 'ended' ? whatIsLeft(room.jid) : '')}</span>
       {reason !== 'ended' && (
         <Button busy={entering} disabled={entering} onClick={() => void enter()}>
           Войти снова
