@@ -1,5 +1,5 @@
 import { IDBFactory, IDBKeyRange, IDBObjectStore } from 'fake-indexeddb'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { sealAnswer } from '@/xmpp/testing/sealAnswer'
@@ -144,6 +144,16 @@ test('a program that dies while a message leaves has its link on the disk alread
   await after.signIn()
   await vi.waitFor(() => expect(after.bubbles()).toHaveLength(1))
   expect(new Set(links()).size).toBe(1)
+})
+
+test('a film that is too large to lie on the disk from the start isn’t written there for its link', async () => {
+  const written = vi.spyOn(IDBObjectStore.prototype, 'put')
+  onTestFinished(() => written.mockRestore())
+  const { sendAttachments, makePendingAttachment, areFilesKept } = await startProgram({ uploads: true })
+  const film = { ...makePendingAttachment(new File([said('film')], 'film.pdf'), ''), size: 2 ** 30 }
+  await sendAttachments({ owner: anna, chat: boris }, [film])
+  expect(await areFilesKept()).toBe(true)
+  expect([sent.length, written.mock.calls.length]).toEqual([1, 0])
 })
 
 test('a recording that waits in two tabs is offered in none once it was sent in one', async () => {

@@ -68,6 +68,9 @@ const unkept = new Map<string, { waiting: WaitingFile; letGo: () => void }>()
  */
 const links = new Map<string, string>()
 
+/** Messages whose file lies on the disk, or is on its way there. */
+const stored = new Set<string>()
+
 export const linkOf = (messageId: string): string | undefined => links.get(messageId)
 
 function noteKept(messageId: string): void {
@@ -78,6 +81,7 @@ function noteKept(messageId: string): void {
 /** In place of what lay there before. A disk that refuses is told of by whoever needs it: `areFilesKept`. */
 export function keepFile(waiting: WaitingFile): void {
   noteKept(waiting.messageId)
+  stored.add(waiting.messageId)
   unkept.set(waiting.messageId, { waiting, letGo: holdPage() })
   const isNewest = () => unkept.get(waiting.messageId)?.waiting === waiting
   void inTurn(async () => {
@@ -96,9 +100,13 @@ export function keepFile(waiting: WaitingFile): void {
   })
 }
 
-/** The message must wait for it: after a crash, the file would otherwise go once more under another link. */
+/**
+ * The message must wait for it: after a crash, the file would otherwise go once more under another link. A film that
+ * isn't on the disk doesn't go once more, and writing it there would hold up the page.
+ */
 export function noteUploaded(waiting: WaitingFile, link: string): Promise<void> {
   links.set(waiting.messageId, link)
+  if (!stored.has(waiting.messageId)) return Promise.resolve()
   keepFile(waiting)
   return inTurn(() => Promise.resolve())
 }
@@ -113,6 +121,7 @@ const GONE_KEY = 'tremzorchat-file-gone'
 export function forgetFile(id: FileId): void {
   noteKept(id.messageId)
   links.delete(id.messageId)
+  stored.delete(id.messageId)
   void inTurn(async () => {
     try {
       await inFiles('readwrite', (files) => files.delete(keyOf(id)))
@@ -138,6 +147,7 @@ async function openFile({ about, bytes }: StoredFile): Promise<WaitingFile[]> {
   const [fields, content] = await Promise.all([decryptSecret(about), decryptBytes(bytes)])
   if (fields === undefined || !content) return []
   const { link, ...waiting } = JSON.parse(fields) as Omit<WaitingFile, 'file'> & { link?: string }
+  stored.add(waiting.messageId)
   if (link) links.set(waiting.messageId, link)
   return [{ ...waiting, file: new File([content], waiting.name, { type: waiting.mime }) }]
 }
