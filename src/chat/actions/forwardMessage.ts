@@ -3,6 +3,7 @@ import { userErrorText } from '@/core/errorText'
 import { bareJid, localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { shortAuthor } from '@/core/session/roomAuthor'
 import { useSession } from '@/core/session/sessionStore'
 import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
 import { sendVideoNoteMessage } from '@/media/outbox/videoNotes'
@@ -22,7 +23,8 @@ async function forwardAttachment(target: string, url: string, message: ChatMessa
 }
 
 async function forwardText(target: string, message: ChatMessage, peerName: string): Promise<void> {
-  const author = message.mucNick || localPart(message.from) || peerName || 'контакт'
+  const inRoom = message.mine ? message.mucNick : message.mucNick && shortAuthor(message)
+  const author = inRoom || localPart(message.from) || peerName || 'контакт'
   const text = message.body.trim() ? `↪ Переслано от ${author}:\n${message.body}` : `↪ Переслано от ${author}`
   let opening = 'будет связь'
   const result = await sendChatMessage(target, text, {

@@ -375,6 +375,8 @@ it('tells whose the text is when somebody who may read in the group speaks under
     'annaeva@a.test',
     'anna 2eva@a.test',
   ])
+  const spoken = [...document.querySelectorAll('.msg')].map((row) => row.getAttribute('aria-label')?.split(':')[0])
+  expect(spoken).toEqual(['anna@a.test', 'anna@a.test', 'eva@a.test', 'eva@a.test'])
 })
 
 it('shows a nick as a name, however much its owner put into it', () => {

@@ -4,6 +4,7 @@ import { quotedText, replyAuthorLabel } from '@/chat/messages/replyAuthor'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { shownNick } from '@/core/incomingBounds'
 import { conversationKey } from '@/core/jid'
+import { shortAuthor } from '@/core/session/roomAuthor'
 import { findQuoted } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 
@@ -14,7 +15,8 @@ export function Quote({ chat, message }: Pick<MessageRowProps, 'chat' | 'message
     findQuoted(messages[conversationKey(chat.account, chat.peer)] ?? [], replyToId, replyToFrom),
   )
   // In a room the address names no more than the room: the quoted message itself knows its author.
-  const inRoom = useNameInRoom(chat.peer, quoted)
+  const name = useNameInRoom(chat.peer, quoted)
+  const inRoom = quoted && name === quoted.mucNick ? shortAuthor(quoted) : name
   // Whoever answers names the author at will: he could put his own words into the user's mouth.
   const named = quoted && (quoted.mine ? 'Вы' : chat.isRoom ? inRoom : chat.peerName)
   const author = named || replyAuthorLabel(replyToFrom, chat)
