@@ -8,8 +8,9 @@ const FURTHEST_START = 10_000_000
 /** The MP3 frame that begins there. */
 function frameAt(bytes: Uint8Array, at: number): { size: number; ms: number } | null {
   if (bytes[at] !== 0xff) return null
-  const [, kind = 0, rates = 0] = bytes.subarray(at, at + 3)
+  const kind = bytes[at + 1] ?? 0
   if ((kind & 0xe6) !== 0xe2) return null // another layer, or no frame
+  const rates = bytes[at + 2] ?? 0
   const version = (kind >> 3) & 3
   const kbits = (version === 3 ? RATES_1 : RATES_2)[rates >> 4]
   const fullRate = SAMPLES_A_SECOND[(rates >> 2) & 3]
