@@ -116,6 +116,14 @@ test.each([
   endLocally(currentCall()!, 'ended')
 })
 
+test('whoever moves a talk to his other device is heard there, also when its call overtakes the goodbye', async () => {
+  begin('incoming active')
+  takeCallMessage(xml('message', { from: `${BORIS}/b` }, callStep('propose', 'c9')))
+  takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('finish', 'c1')))
+  await expect.poll(() => currentCall()?.session).toMatchObject({ id: 'c9', state: 'ringing' })
+  endLocally(currentCall()!, 'ended')
+})
+
 test('when two calls cross, the one that is taken opens no camera that the user didn’t ask for', () => {
   begin('outgoing ringing')
   const description = (media: string) => xml('description', { xmlns: NS.JINGLE_RTP, media })

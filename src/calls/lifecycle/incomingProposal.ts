@@ -6,7 +6,7 @@ import { contactOf } from '@/core/session/contactOf'
 import { askForServers } from '@/calls/jingle/prepareMedia'
 import { acceptIncoming } from '@/calls/lifecycle/answerCall'
 import { isDeclinedAhead, takeAutoAccept } from '@/calls/lifecycle/answeredAhead'
-import { type Call, newCall } from '@/calls/lifecycle/call'
+import { type Call, newCall, untilOver } from '@/calls/lifecycle/call'
 import { callStep, proposal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { noteCallEvent } from '@/calls/lifecycle/callNotes'
 import type { CallMedia, CallSession } from '@/calls/lifecycle/callSession'
@@ -27,6 +27,7 @@ import { nativeCallScreen } from '@/calls/ports'
 import { callReport, startCallReport } from '@/calls/report/callReport'
 import { requireSupport } from '@/calls/sealing/callSupport'
 import { chatName } from '@/chat/menus/chatName'
+import { captureSession } from '@/xmpp/client/captureSession'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
@@ -49,6 +50,18 @@ function hasLost({ session, peerFullJid }: Call, from: string): boolean {
   const { resources = [] } = contactOf(session.peerJid) ?? {}
   return from === peerFullJid || !resources.includes(peerFullJid ?? '')
 }
+
+const MOVE_MS = 2000
+
+/** Who goes on with a talk on his other device ends it on the first one, and may be heard in either order. */
+const endsNow = (live: Call): Promise<boolean> =>
+  new Promise((resolve) => {
+    const forget = untilOver(live, () => resolve(true))
+    setTimeout(() => {
+      resolve(false)
+      forget()
+    }, MOVE_MS)
+  })
 
 const ringing = (id: string) => callStep('ringing', id)
 
@@ -85,7 +98,12 @@ export async function onProposal(
   const crossing = callsAgain && live.session.direction === 'outgoing' && isUnanswered(live.session)
   // Both call each other at once: the call with the lower id comes about. A program that has just started missed ours.
   if (crossing && live.session.id < id) return sendCallNotice(from, proposal(live.session.id, live.session.media))
-  if (live && !callsAgain) return answerBusy(from, id)
+  if (live && !callsAgain) {
+    const { sameAccount } = captureSession()
+    const isMoved = live.session.peerJid === peerJid && (await endsNow(live))
+    if (!sameAccount()) return
+    return isMoved ? onProposal(from, id, asked, initiate) : answerBusy(from, id)
+  }
   if (crossing) {
     callReport('info', 'встречный звонок – соединяем с ним')
     void sendCallNotice(peerJid, callStep('retract', live.session.id))
