@@ -43,7 +43,7 @@ interface MemberProps {
 
 /** Lets somebody read what the user writes in the room, or no longer. The list may have moved under the press. */
 async function changeReader(account: string, room: string, jid: string, allow: boolean): Promise<void> {
-  const question = allow ? 'Показывать то, что вы пишете в группе?' : 'Больше не показывать то, что вы пишете в группе?'
+  const question = `${allow ? 'Показывать' : 'Больше не показывать'} этому участнику то, что вы пишете в группе?`
   if (!(await confirmAction(`${question}\n\n${jid}`, allow ? 'Показывать' : 'Не показывать'))) return
   try {
     ;(allow ? addRoomRecipient : removeRoomRecipient)(account, room, jid)
