@@ -64,7 +64,7 @@ test.describe('on a new computer', () => {
   test.use({ reminders: true })
 
   test('the passport tells how the program is doing, and what can be done about it', async ({ people }) => {
-    const [anna] = await people('anna')
+    const [anna] = await people('anna', 'boris')
     const { page, shell } = await anna.opensDesktop({ viewport: { width: 1280, height: 800 } })
     const reminder = page.getByRole('complementary', { name: 'Разрешения устройства' })
     await expect(reminder).toContainText('Подготовим Tremzor')

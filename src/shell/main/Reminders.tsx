@@ -21,9 +21,9 @@ export function Reminders({ atLogin = false }) {
   const inList = useShell(({ screen }) => screen === 'chats')
   const inChat = useSession(({ activeJid }) => activeJid !== null)
   const isAlone = useSession(({ contacts, jid }) => contacts.every((one) => sameBareJid(one.jid, jid)))
+  // In a list without anybody they would cover the buttons that it begins with, on a computer too.
   // A phone has room for them above the list alone: elsewhere they cover the newest texts, or a cabin's microphone.
-  // In a list without anybody they would cover the buttons that it begins with.
-  const inTheWay = !atLogin && mobile && (!inList || inChat || isAlone)
+  const inTheWay = !atLogin && (isAlone || (mobile && (!inList || inChat)))
   const offered = useInstallOffer()
   const [isDue] = useState(() => (__WEB_SHELL__ ? isIos() || isStandalone() : !readinessDismissed()))
   const load = __WEB_SHELL__ ? loadInstall : loadReadiness
