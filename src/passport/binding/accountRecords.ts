@@ -1,4 +1,5 @@
 import { bareJid } from '@/core/jid'
+import { keepItem } from '@/core/keptStorage'
 import { useSession } from '@/core/session/sessionStore'
 
 /* What the passport keeps on this device, for each account by itself. Earlier versions kept one record for all. */
@@ -44,7 +45,7 @@ export function writeOwnerValue(key: string, text: string): void {
   const scoped = ownerScopedKey(key)
   if (!scoped) return
   try {
-    localStorage.setItem(scoped, text)
+    keepItem(scoped, text)
     unwritten.delete(scoped)
     localStorage.removeItem(key)
   } catch {
@@ -56,7 +57,7 @@ export function removeOwnerValue(key: string): void {
   const scoped = ownerScopedKey(key)
   if (scoped) unwritten.delete(scoped)
   try {
-    if (scoped) localStorage.removeItem(scoped)
+    if (scoped) keepItem(scoped, null)
     localStorage.removeItem(key)
   } catch {
     // nothing to read there either

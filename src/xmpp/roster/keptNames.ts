@@ -1,4 +1,5 @@
 import { bareJid } from '@/core/jid'
+import { keepItem } from '@/core/keptStorage'
 import { readStoredState, writeStoredState } from '@/core/observableStore'
 import { type Contact, isChat, isRoom, isRosterContact } from '@/core/session/contact'
 import { contactByJid } from '@/core/session/contactList'
@@ -37,7 +38,7 @@ function readNames(list: List): Contact[] {
 
 /** Called at sign-out: the next user of this device must not see them. */
 export function forgetNames(): void {
-  for (const list of ['people', 'groups'] as const) localStorage.removeItem(storageKey(list))
+  for (const list of ['people', 'groups'] as const) keepItem(storageKey(list), null)
   forgetFamiliarNames()
 }
 
