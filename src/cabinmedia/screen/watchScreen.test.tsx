@@ -13,8 +13,9 @@ import { plug } from '@/xmpp/testing/plug'
 
 const room = 'music-1@groups.test'
 const links = vi.hoisted((): PeerMediaHooks[] => [])
+const deliver = vi.hoisted(() => vi.fn(() => Promise.resolve(true)))
 
-vi.mock('@/cabinmedia/link/deliverDescription', () => ({ deliverDescription: () => Promise.resolve(true) }))
+vi.mock('@/cabinmedia/link/deliverDescription', () => ({ deliverDescription: deliver }))
 vi.mock('@/cabinmedia/screen/screenServers', () => ({ ensureScreenServers: async () => {}, screenServers: () => [] }))
 vi.mock('@/calls/peer/peerMediaSession', () => ({
   PeerMediaSession: class {
@@ -71,4 +72,13 @@ test.each<[string, wasThere: boolean, stillShows: boolean, asked: number]>([
   await new Promise((resolve) => setTimeout(resolve, 20))
   expect(links).toHaveLength(asked)
   expect(cabinScreenState().connectingNick).toBe(asked > 1 ? 'boris' : null)
+})
+
+test('a request that fails right after the break is repeated', async () => {
+  await watchScreen('boris')
+  links[0]!.onConnectionState!('connected')
+  deliver.mockRejectedValueOnce(new Error('no key in time'))
+  links[0]!.onConnectionState!('failed')
+  await vi.waitFor(() => expect(links).toHaveLength(3))
+  expect(cabinScreenState().connectingNick).toBe('boris')
 })

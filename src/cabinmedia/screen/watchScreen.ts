@@ -36,6 +36,7 @@ import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 
 const NO_LINE = 'Нет связи с сервером'
+const TRIES_AFTER_BREAK = 3
 
 let watching: { nick: string; isCurrent: () => boolean; request: Promise<void> } | null = null
 
@@ -96,8 +97,10 @@ function untilShown(room: string, nick: string, isCurrent: () => boolean): Promi
 }
 
 /** The way to him broke, but he may show his screen still: whoever watched it doesn't have to choose it again. */
-function watchAgain({ room, nick }: ScreenPeer): void {
-  beginWatch(room, nick, (isCurrent) => untilShown(room, nick, isCurrent)).catch(() => showToast(SCREEN_BROKE))
+function watchAgain({ room, nick }: Pick<ScreenPeer, 'room' | 'nick'>, triesLeft = TRIES_AFTER_BREAK): void {
+  const request = beginWatch(room, nick, (isCurrent) => untilShown(room, nick, isCurrent))
+  // His server connection may have been away as well, and what is encrypted for him then takes too long.
+  request.catch(() => (triesLeft > 1 ? watchAgain({ room, nick }, triesLeft - 1) : showToast(SCREEN_BROKE)))
 }
 
 async function ask(room: string, nick: string, isCurrent: () => boolean): Promise<void> {
@@ -105,7 +108,7 @@ async function ask(room: string, nick: string, isCurrent: () => boolean): Promis
   try {
     await ensureScreenServers()
     if (!isCurrent()) return
-    peer = openScreenLink(nick, `${room}/${nick}`, makeId('rs'), 'recv', watchAgain)
+    peer = openScreenLink(nick, `${room}/${nick}`, makeId('rs'), 'recv', (broken) => watchAgain(broken))
     tellScreen(peer, 'SCREEN_WATCH_REQUESTED')
     const { pc } = peer.webrtc
     pc.addTransceiver('video', { direction: 'recvonly' })
