@@ -87,11 +87,15 @@ export function decisionCopy<Value extends object>(
     await restored()
     waiting = undefined
     try {
-      const writing = changeRecord(name, (stored) => {
-        const copied = parseCopy<Value>(stored)
-        const value = read(copied.value)
-        return value && { number: Math.max(number, copied.number), value }
-      })
+      const writing = changeRecord(
+        name,
+        (stored) => {
+          const copied = parseCopy<Value>(stored)
+          const value = read(copied.value)
+          return value && { number: Math.max(number, copied.number), value }
+        },
+        'strict',
+      )
       await withTimeout(writing, PATIENCE_MS, 'no answer')
       return true
     } catch (error) {

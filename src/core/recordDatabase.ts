@@ -6,10 +6,14 @@ const openDatabase = keptDatabase('tremzorchat-records', (database) => database.
 
 /**
  * Replaces a record by what `change` makes of it, and no other tab comes in between. Where `change` answers nothing, the
- * record stays.
+ * record stays. `strict`: the disk has it then, also when the power goes; it costs a moment.
  */
-export async function changeRecord(key: string, change: (stored: unknown) => unknown): Promise<void> {
-  const transaction = (await openDatabase()).transaction('records', 'readwrite')
+export async function changeRecord(
+  key: string,
+  change: (stored: unknown) => unknown,
+  durability: IDBTransactionDurability = 'default',
+): Promise<void> {
+  const transaction = (await openDatabase()).transaction('records', 'readwrite', { durability })
   await new Promise<void>((resolve, reject) => {
     const records = transaction.objectStore('records')
     const request = records.get(key) as IDBRequest<unknown>
