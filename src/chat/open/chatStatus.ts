@@ -1,4 +1,4 @@
-import { countOf } from '@/core/countOf'
+import { wordFor } from '@/core/countOf'
 import { bareJid } from '@/core/jid'
 import { type Contact, isRoom } from '@/core/session/contact'
 import type { ConnectionState } from '@/core/session/sessionState'
@@ -8,10 +8,11 @@ const WITHOUT_LINE: Partial<Record<ConnectionState, string>> = {
   connecting: 'Соединение…',
 }
 
-/** How many read the user in a room without being there. */
-function absentReaders({ mucOccupantJids = {} }: Contact, allowed: ReadonlySet<string>): number {
+/** How many read the user in a room, where some of them aren't there. Short, or a phone cuts the number off. */
+function readersAlsoAway({ mucOccupantJids = {} }: Contact, allowed: ReadonlySet<string>): string {
   const present = new Set(Object.values(mucOccupantJids).map(bareJid))
-  return [...allowed].filter((jid) => !present.has(jid)).length
+  if ([...allowed].every((jid) => present.has(jid))) return ''
+  return ` · ${wordFor(allowed.size, 'читает', 'читают', 'читают')} ${allowed.size}`
 }
 
 interface ChatAround {
@@ -30,8 +31,7 @@ export function chatStatus(contact: Contact, name: string, { saved, conn, allowe
     const { subject, mucOccupants, mucAbsence } = contact
     if (mucAbsence === 'ended') return 'Группа закрыта'
     if (subject && subject !== name) return subject
-    const away = absentReaders(contact, allowed)
-    return `${mucOccupants?.length ?? 0} в группе${away > 0 ? ` · ещё ${countOf(away, 'читает', 'читают', 'читают')}` : ''}`
+    return `${mucOccupants?.length ?? 0} в группе${readersAlsoAway(contact, allowed)}`
   }
   if (contact.chatState === 'composing') return 'печатает…'
   if (contact.chatState === 'paused') return 'набирал текст'
