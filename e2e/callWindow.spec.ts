@@ -89,8 +89,11 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   await expect(composer(here)).toHaveValue('Вечером приду')
 
   // The next call opens in full, although the last one ended as a bar.
-  await here.getByRole('button', { name: 'Позвонить' }).click()
-  await expect(card(here)).toContainText('Звонок · Звонок…')
+  await expect(async () => {
+    // A press right after the end was meant to hang up, and calls nobody.
+    if (await card(here).isHidden()) await here.getByRole('button', { name: 'Позвонить' }).click()
+    await expect(card(here)).toContainText('Звонок · Звонок…', { timeout: 3000 })
+  }).toPass()
   await press(there, 'Отклонить')
   for (const page of [there, here]) await expect(card(page)).toBeHidden()
 })
