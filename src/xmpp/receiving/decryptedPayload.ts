@@ -8,10 +8,11 @@ import { messagesWith } from '@/core/session/storedMessages'
 import { type MessageAction, parseMessageAction } from '@/xmpp/actions/messageActionPayload'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { encryption, recovery, roomInvites } from '@/xmpp/ports'
+import { nothingYet } from '@/xmpp/receiving/deviceKeys'
 import { authorOf, type Envelope } from '@/xmpp/receiving/envelope'
 import { type MediaDescriptor, parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { originId } from '@/xmpp/receiving/messageElement'
-import type { ParseOptions, Reading } from '@/xmpp/receiving/parsedMessage'
+import { CONSUMED, type NotShown, type ParseOptions, type Reading } from '@/xmpp/receiving/parsedMessage'
 
 export interface OpenedText {
   text: string
@@ -22,8 +23,7 @@ export interface OpenedText {
   replacement?: RecoveryReplacement
 }
 
-/** `drop`: not for this device, or not authentic. `consume`: it was meant for the program and has been handled. */
-export type Opened = OpenedText | 'drop' | 'consume'
+export type Opened = OpenedText | NotShown
 
 const ROOM_INVITE_PREFIX = `${NS.ROOM_INVITE}\n`
 const MAX_CABIN_NAME = 180
@@ -47,13 +47,13 @@ async function openInvite(
   const isRefused = encryption.isRefusedWriting(sender, senderDevice, timeOf(options))
   const addressed = !group && Boolean(message.attrs.from) && (mine ? sender === me : recipient === me)
   const invite = addressed ? roomInvites.authenticate(text, sender, recipient) : null
-  if (!invite) return 'consume'
+  if (!invite) return CONSUMED
   // The copy of an own invitation tells the user's other devices what the cabin is called.
   if (!invite.call && !isRefused)
     await roomInvites
       .keep(text, sender, recipient, options.historyReplay === true)
       .catch((error: unknown) => log.warn('room', 'encrypted invitation could not be saved', { error }))
-  if (!isCurrent()) return 'drop'
+  if (!isCurrent()) return nothingYet(message)
   if (!invite.name || invite.name.length > MAX_CABIN_NAME) throw new Error('Не удалось прочитать название каюты')
   return {
     text: `Тре! Жду тебя в каюте «${invite.name}»`,
@@ -63,19 +63,19 @@ async function openInvite(
 
 async function openReplacement(
   content: RecoveryReplacement,
-  { me, sender }: Envelope,
+  { message, me, sender }: Envelope,
   options: ParseOptions,
   parseAgain: (options: ParseOptions) => Promise<Reading>,
 ): Promise<Opened> {
   if (options.deferRecoveryReplacement) {
     const isCurrent = captureOpening()
     await recovery.waitForHistory()
-    if (!isCurrent()) return 'drop'
-    if (!recovery.isAuthorized(me, sender, content.messageId, messagesWith(sender))) return 'consume'
+    if (!isCurrent()) return nothingYet(message)
+    if (!recovery.isAuthorized(me, sender, content.messageId, messagesWith(sender))) return CONSUMED
     const later = () => parseAgain({ ...options, deferRecoveryReplacement: undefined })
-    return options.deferRecoveryReplacement(later) ? 'consume' : 'drop'
+    return options.deferRecoveryReplacement(later) ? CONSUMED : nothingYet(message)
   }
-  if (!(await recovery.accept(sender, content))) return 'consume'
+  if (!(await recovery.accept(sender, content))) return CONSUMED
   const { body, media } = content
   return { text: body, replacement: content, ...(media && { descriptor: { body, ...media } }) }
 }
@@ -87,13 +87,13 @@ async function openRecovery(
   parseAgain: (options: ParseOptions) => Promise<Reading>,
 ): Promise<Opened> {
   const content = readRecoveryContent(text)
-  if (!content) return 'drop'
-  if (envelope.group || envelope.mine) return 'consume'
+  if (!content) return nothingYet(envelope.message)
+  if (envelope.group || envelope.mine) return CONSUMED
   const { sender, senderDevice } = envelope
-  if (encryption.isRefusedWriting(sender, senderDevice, timeOf(options))) return 'consume'
+  if (encryption.isRefusedWriting(sender, senderDevice, timeOf(options))) return CONSUMED
   if (content.type === 'replacement') return openReplacement(content, envelope, options, parseAgain)
   if (!options.historyReplay) void recovery.answer(sender, content, senderDevice)
-  return 'consume'
+  return CONSUMED
 }
 
 /** Tells by its first line what a decrypted text is. Throws for a damaged attachment. */
@@ -108,15 +108,15 @@ export async function readDecryptedText(
   if (text.startsWith(RECOVERY_PREFIX)) return openRecovery(text, envelope, options, parseAgain)
   const context = { id: message.attrs.id, originId: originId(message), encrypted: true }
   if (!HIDDEN_BODY_PREFIXES.some((prefix) => text.startsWith(prefix)) && isHiddenProtocolBody(text, context))
-    return 'consume'
+    return CONSUMED
   try {
     const action = parseMessageAction(text)
     const author = authorOf(envelope) ?? ''
-    if (action && encryption.isRefusedWriting(author, envelope.senderDevice, timeOf(options))) return 'consume'
+    if (action && encryption.isRefusedWriting(author, envelope.senderDevice, timeOf(options))) return CONSUMED
     if (action) return { text: action.kind === 'edit' ? action.body : '', action }
   } catch (error) {
     log.warn('omemo', 'invalid authenticated message action rejected', { error })
-    return 'drop'
+    return nothingYet(message)
   }
   const descriptor = parseMediaDescriptor(text)
   return descriptor ? { text: descriptor.body, descriptor } : { text }

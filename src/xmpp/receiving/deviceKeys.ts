@@ -1,5 +1,6 @@
 import type { Element } from '@xmpp/client-core'
 import { encryption } from '@/xmpp/ports'
+import { CONSUMED, type NotShown } from '@/xmpp/receiving/parsedMessage'
 
 export const encryptedPayload = (message: Element): Element | undefined =>
   message.getChildren('encrypted').find((encrypted) => encrypted.getChild('payload'))
@@ -17,3 +18,7 @@ export function hasKeyForThisDevice(message: Element): boolean {
     (header?.attrs.sid !== String(deviceId) && keys.some((key) => key.attrs.rid === String(deviceId)))
   )
 }
+
+/** The result for a message with nothing to show now. One that was encrypted for this device may be readable later. */
+export const nothingYet = (message: Element): NotShown =>
+  encryptedPayload(message) && hasKeyForThisDevice(message) ? { kind: 'blocked' } : CONSUMED

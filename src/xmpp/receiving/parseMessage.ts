@@ -14,13 +14,13 @@ import { parseRetract } from '@/xmpp/actions/applyAction'
 import { MESSAGE_ACTION_PREFIX } from '@/xmpp/actions/messageActionPayload'
 import { keysPlace } from '@/xmpp/client/keysElsewhere'
 import { DEVICE_APPROVAL, encryption, link, recovery, signalMode } from '@/xmpp/ports'
-import { encryptedPayload, hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
+import { nothingYet } from '@/xmpp/receiving/deviceKeys'
 import { type DecryptFailure, omemoDiagnosticId, traceDecryptFailure } from '@/xmpp/receiving/decryptDiagnostics'
 import { captureOpening, type Opened, type OpenedText, readDecryptedText } from '@/xmpp/receiving/decryptedPayload'
 import { authorOf, type Envelope, findReadableOwnCopy, readEnvelope } from '@/xmpp/receiving/envelope'
 import { originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { messageMedia } from '@/xmpp/receiving/messageMedia'
-import type { ParseOptions, Reading } from '@/xmpp/receiving/parsedMessage'
+import { CONSUMED, type NotShown, type ParseOptions, type Reading } from '@/xmpp/receiving/parsedMessage'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 import { hasReactions } from '@/xmpp/sending/reactions'
@@ -38,10 +38,8 @@ interface NotOpened {
   needsApproval?: boolean
 }
 
-/** An old message that isn't shown again. */
-type Past = Extract<Reading, { kind: 'known' | 'closed' }>
-
-type Content = (OpenedText & { encrypted: boolean }) | NotOpened | Past | 'drop' | 'consume'
+type ReadText = OpenedText & { encrypted: boolean }
+type Content = ReadText | NotOpened | NotShown
 
 const hasChild = (message: Element, name: string, xmlns: string) => Boolean(message.getChild(name, xmlns))
 
@@ -83,7 +81,7 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   const copy = findReadableOwnCopy(envelope)
   // A used key is only expected where messages are repeated.
   const spent = failure !== 'fallback' && encryption.consumeDecryptWasSpent(envelope.message) && replay
-  if (envelope.silent) return 'drop'
+  if (envelope.silent) return nothingYet(envelope.message)
   if (isSilentDecryptFailure({ mine: envelope.mine, copy: copy !== undefined, replay, spent }))
     return copy
       ? { kind: 'known', msg: copy }
@@ -131,36 +129,36 @@ async function decrypt(envelope: Envelope, options: ParseOptions, diagnosticId?:
       live: options.live,
       diagnosticId,
     })
-    if (text === null && isHeld) return 'drop'
+    if (text === null && isHeld) return nothingYet(envelope.message)
     if (text === null) return notOpened(envelope, options, 'failed')
-    if (text === '') return 'consume' // a key exchange, a blank or a repeat
+    if (text === '') return CONSUMED // a key exchange, a blank or a repeat
     opened = await readDecryptedText(text, envelope, options, (again) => parseChatMessageEl(envelope.message, again))
   } catch (error) {
-    if (error instanceof Error && error.name === 'OmemoReceiveCancelled') return 'drop'
+    if (error instanceof Error && error.name === 'OmemoReceiveCancelled') return nothingYet(envelope.message)
     log.warn('omemo', 'decryption interrupted', { error })
     return notOpened(envelope, options, 'interrupted')
   }
-  return typeof opened === 'string' ? opened : { ...opened, encrypted: true }
+  return 'kind' in opened ? opened : { ...opened, encrypted: true }
 }
 
 async function readContent(envelope: Envelope, options: ParseOptions, diagnosticId?: string): Promise<Content> {
   const content: Content = envelope.omemo
     ? await decrypt(envelope, options, diagnosticId)
     : { text: elText(envelope.message.getChild('body')), encrypted: false }
-  if (typeof content === 'string' || !('encrypted' in content) || !omemoFallbackBody(content.text)) return content
+  if (!('encrypted' in content) || !omemoFallbackBody(content.text)) return content
   return notOpened(envelope, options, envelope.omemo ? 'failed' : 'fallback')
 }
 
 /** Messages that must not be shown although they are readable. */
-function refuse(content: OpenedText & { encrypted: boolean }, { message }: Envelope): 'drop' | 'consume' | undefined {
+function refuse(content: ReadText, { message }: Envelope): NotShown | undefined {
   if (content.action) return undefined
   // Edits, retractions and reactions are only accepted encrypted; reading these again would change nothing.
   const changesAnother = message.getChild('replace') ?? parseRetract(message) ?? hasReactions(message)
-  if (changesAnother || content.text.startsWith(MESSAGE_ACTION_PREFIX)) return 'consume'
+  if (changesAnother || content.text.startsWith(MESSAGE_ACTION_PREFIX)) return CONSUMED
   const id = content.replacement?.messageId ?? message.attrs.id
   const context = { id, originId: content.replacement ? id : originId(message), encrypted: content.encrypted }
-  if (isHiddenProtocolBody(content.text, context)) return 'consume'
-  return content.text ? undefined : 'drop'
+  if (isHiddenProtocolBody(content.text, context)) return CONSUMED
+  return content.text ? undefined : nothingYet(message)
 }
 
 function addresses({
@@ -186,7 +184,7 @@ function quote({ message }: Envelope, replacement: OpenedText['replacement']): P
   return { replyToId: reply.attrs.id, ...(reply.attrs.to && { replyToFrom: bareJid(reply.attrs.to) }) }
 }
 
-function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<Content, string | Past>): ChatMessage {
+function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<Content, NotShown>): ChatMessage {
   const { message, group, mine } = envelope
   const failed = 'failure' in content
   const opened = failed ? undefined : content
@@ -230,34 +228,27 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
 
 const isChatType = (type = 'normal') => type === 'chat' || type === 'normal' || type === 'groupchat'
 
-const CONSUMED: Reading = { kind: 'consumed' }
-
-/** Nothing to show for now. Only a message that was encrypted for this device may become readable later. */
-const saidNothing = (message: Element): Reading =>
-  encryptedPayload(message) && hasKeyForThisDevice(message) ? { kind: 'blocked' } : CONSUMED
-
 /** Reads one message, live or archived. */
 export async function parseChatMessageEl(message: Element, options: ParseOptions): Promise<Reading> {
   if (isSignalChatMessage(message)) return signalMode.parseMessage(message, options)
-  if (!isChatType(message.attrs.type) || hasChild(message, 'transfer', NS.HISTORY_TRANSFER)) return saidNothing(message)
+  if (!isChatType(message.attrs.type) || hasChild(message, 'transfer', NS.HISTORY_TRANSFER)) return nothingYet(message)
   if (isControlTraffic(message)) return CONSUMED
   const envelope = readEnvelope(message, options)
   const bodyText = elText(message.getChild('body'))
-  if (!envelope || (!bodyText && !envelope.omemo)) return saidNothing(message)
+  if (!envelope || (!bodyText && !envelope.omemo)) return nothingYet(message)
 
   let diagnosticId: string | undefined
   if (envelope.omemo || omemoFallbackBody(bodyText)) {
     const { me, group, mine, sender, recipient, nick, id } = envelope
     const isCurrent = captureOpening()
     diagnosticId = await omemoDiagnosticId(me, mine && !group ? recipient : sender, mine, nick, id)
-    if (!isCurrent()) return saidNothing(message)
+    if (!isCurrent()) return nothingYet(message)
   }
 
   const content = await readContent(envelope, options, diagnosticId)
-  if (typeof content === 'object' && 'kind' in content) return content
-  const refused = typeof content === 'string' ? content : 'failure' in content ? undefined : refuse(content, envelope)
-  if (refused === 'consume') return CONSUMED
-  if (refused || typeof content === 'string') return saidNothing(message)
+  if ('kind' in content) return content
+  const refused = 'failure' in content ? undefined : refuse(content, envelope)
+  if (refused) return refused
   if ('failure' in content) {
     repairAfterDecryptFailure(envelope, options)
     if (diagnosticId) traceDecryptFailure(diagnosticId, content.failure)

@@ -38,8 +38,9 @@ export interface ParsedMessage {
 }
 
 /** The result of parsing a message. */
-export type Reading =
-  | ParsedMessage
+export type Reading = ParsedMessage | NotShown
+
+export type NotShown =
   /** Nothing to show: it was meant for the program, which has handled it, or for nobody. */
   | { kind: 'consumed' }
   /** An own message that can't be decrypted again, but is stored readable: `msg`. */
@@ -48,3 +49,5 @@ export type Reading =
   | { kind: 'closed'; msg: ChatMessage }
   /** It couldn't be decrypted now, but may be when it is read again. */
   | { kind: 'blocked' }
+
+export const CONSUMED: NotShown = { kind: 'consumed' }
