@@ -1,5 +1,6 @@
 import { IDBFactory, IDBKeyRange, IDBObjectStore } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { NS } from '@/core/namespaces'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { sealAnswer } from '@/xmpp/testing/sealAnswer'
@@ -35,10 +36,17 @@ async function startProgram({ uploads, confirms = true }: { uploads: boolean; co
   const client = {
     streamManagement: { enabled: false },
     send: (stanza: Element) => Promise.resolve(void sent.push(stanza)),
-    iqCaller: { request: () => (confirms ? Promise.resolve(xml('iq')) : Promise.reject(new Error('line broke'))) },
+    iqCaller: {
+      request: (_iq: Element) => (confirms ? Promise.resolve(xml('iq')) : Promise.reject(new Error('line broke'))),
+    },
     on: () => {},
     removeListener: () => {},
   }
+  const archive = (await import('@/xmpp/testing/archive')).fakeArchive()
+  archive.messages = [...sent]
+  const ask = client.iqCaller.request
+  client.iqCaller.request = (iq: Element) =>
+    iq.getChild('query', NS.MAM) ? archive.client.iqCaller.request(iq) : ask(iq)
   setXmpp(client as unknown as XmppClient)
   encryption.canEncrypt.connect(() => true)
   encryption.encryptMessage.connect((_to, text) => Promise.resolve(sealAnswer(xml('encrypted', {}, text))))
@@ -124,6 +132,25 @@ test('a file whose message may have arrived goes under the same link, also after
   const later = await startProgram({ uploads: true })
   await later.signIn()
   await vi.waitFor(() => expect(new Set(links()).size).toBe(2))
+})
+
+test('what an earlier version kept without its link goes only if the archive doesn’t have it', async () => {
+  const write = JSON.stringify
+  const withoutLinks = vi
+    .spyOn(JSON, 'stringify')
+    .mockImplementation((value) => write(value, (name, field: unknown) => (name === 'link' ? undefined : field)))
+  onTestFinished(() => withoutLinks.mockRestore())
+  const before = await startProgram({ uploads: true })
+  const waiting = (text: string) => ({ owner: anna, to: boris, ...voice(text, text), spoken: true, messageId: text })
+  for (const text of ['left', 'waits']) before.keepFile(waiting(text))
+  expect(await before.areFilesKept()).toBe(true)
+  withoutLinks.mockRestore()
+  sent = [xml('message', { from: anna, to: boris, type: 'chat', id: 'left' })]
+
+  const after = await startProgram({ uploads: true })
+  await after.signIn()
+  await vi.waitFor(async () => expect(await after.readKeptFiles(anna)).toEqual([]))
+  expect(sent.map(({ attrs }) => attrs.id)).toEqual(['left', 'waits'])
 })
 
 test('a program that dies while a message leaves has its link on the disk already', async () => {

@@ -177,3 +177,11 @@ test('an own text that was stored before it left learns that it left encrypted',
   const own = { ...opened, mine: true }
   expect(mergeMessageUpdate({ ...own, encrypted: false, receipt: 'sending' }, own)?.encrypted).toBe(true)
 })
+
+test('a video note whose link got lost with the program gets it back from the archive', () => {
+  const link = 'aesgcm://share.test/note#key'
+  const note: ChatMessage = { ...opened, mine: true, mediaKind: 'videonote', body: link, mediaUrl: link }
+  const bubble: ChatMessage = { ...note, body: '', mediaUrl: 'blob:gone', encrypted: undefined, receipt: 'sent' }
+  expect(mergeMessageUpdate(bubble, note)).toEqual({ ...note, receipt: 'sent' })
+  expect(mergeMessageUpdate({ ...bubble, retracted: true }, note)).toBeUndefined()
+})

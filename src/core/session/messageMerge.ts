@@ -106,6 +106,9 @@ export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): 
   // What a server's archive holds has reached it, whatever this device missed of that.
   if (stored.mine && incoming.mine && isUnsent(stored) && !stored.returned && !isUnsent(incoming))
     merged = { ...merged, receipt: incoming.receipt, sendError: undefined }
+  // A video note's bubble stands before there is a link, and the program may have ended right after it left.
+  if (stored.mine && stored.mediaKind === 'videonote' && !stored.body && !stored.retracted && incoming.encrypted)
+    merged = { ...merged, body: incoming.body, mediaUrl: incoming.mediaUrl, encrypted: true }
   // A message is encrypted as it leaves, and the program may have ended before that was stored.
   if (stored.mine && !merged.encrypted && !merged.omemoError && incoming.encrypted && incoming.body === stored.body)
     merged = { ...merged, encrypted: true }

@@ -71,7 +71,14 @@ const links = new Map<string, string>()
 /** Messages whose file lies on the disk, or is on its way there. */
 const stored = new Set<string>()
 
+/** Kept by an earlier version, which noted no link: their messages may have left all the same. */
+const unnoted = new Set<string>()
+
 export const linkOf = (messageId: string): string | undefined => links.get(messageId)
+export const mayHaveLeft = (messageId: string): boolean => unnoted.has(messageId) && !links.has(messageId)
+
+/** As it lies on the disk: empty for what was never uploaded, and missing where nobody knows. */
+const notedLink = (messageId: string) => links.get(messageId) ?? (unnoted.has(messageId) ? undefined : '')
 
 function noteKept(messageId: string): void {
   unkept.get(messageId)?.letGo()
@@ -89,7 +96,7 @@ export function keepFile(waiting: WaitingFile): void {
     const { file, ...about } = waiting
     try {
       const stored: StoredFile = {
-        about: await encryptSecret(JSON.stringify({ ...about, link: links.get(waiting.messageId) })),
+        about: await encryptSecret(JSON.stringify({ ...about, link: notedLink(waiting.messageId) })),
         bytes: await encryptBytes(new Uint8Array(await file.arrayBuffer())),
       }
       await inFiles('readwrite', (files) => files.put(stored, keyOf(waiting)))
@@ -121,6 +128,7 @@ const GONE_KEY = 'tremzorchat-file-gone'
 export function forgetFile(id: FileId): void {
   noteKept(id.messageId)
   links.delete(id.messageId)
+  unnoted.delete(id.messageId)
   stored.delete(id.messageId)
   void inTurn(async () => {
     try {
@@ -149,6 +157,7 @@ async function openFile({ about, bytes }: StoredFile): Promise<WaitingFile[]> {
   const { link, ...waiting } = JSON.parse(fields) as Omit<WaitingFile, 'file'> & { link?: string }
   stored.add(waiting.messageId)
   if (link) links.set(waiting.messageId, link)
+  if (link === undefined) unnoted.add(waiting.messageId)
   return [{ ...waiting, file: new File([content], waiting.name, { type: waiting.mime }) }]
 }
 

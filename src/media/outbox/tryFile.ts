@@ -1,7 +1,8 @@
 import { answerWithin } from '@/core/answerWithin'
 import { compressImageForSend } from '@/media/outbox/compressImage'
-import { linkOf, noteUploaded, type WaitingFile } from '@/media/outbox/keptFiles'
+import { linkOf, mayHaveLeft, noteUploaded, type WaitingFile } from '@/media/outbox/keptFiles'
 import { asWebUrl } from '@/media/transport/encryptedLink'
+import { isArchived } from '@/xmpp/archive/isArchived'
 import { sendFileMessage } from '@/xmpp/sending/sendFile'
 
 const PATIENCE_MS = 10_000
@@ -29,6 +30,7 @@ async function servedLink(messageId: string): Promise<string | undefined> {
  */
 export async function tryFile(waiting: WaitingFile, isWanted: () => boolean, skipAdd = false): Promise<void> {
   const { to, mediaKind, messageId } = waiting
+  if (mayHaveLeft(messageId) && (await isArchived(to, messageId))) return
   const { file, name, mime } = mediaKind ? waiting : await compressImageForSend(waiting)
   await sendFileMessage(to, file, name, mime, {
     mediaKind,
