@@ -14,7 +14,7 @@ import { sealControl } from '@/crypto/control/sealControl'
 import { areKeysUnsaved } from '@/crypto/keys/snapshotStores'
 import { consumeDecryptWasSpent, decryptMessage, getDecryptFailHint } from '@/crypto/manager/decryptMessage'
 import { encryptMessage, prepareToSend } from '@/crypto/manager/encryptMessage'
-import { greetAllowed } from '@/crypto/manager/greetAuthor'
+import { renewAllowedSessions } from '@/crypto/manager/renewAuthorSession'
 import { retryPendingMucDecrypt } from '@/crypto/manager/heldGroupStanzas'
 import { omemo } from '@/crypto/manager/managerState'
 import {
@@ -79,7 +79,7 @@ export function wireEncryption(): void {
   // Messages of a device that waited for the user's decision may be readable now.
   useSettings.subscribe((now, before) => now.omemoDeviceTrust !== before.omemoDeviceTrust && noteRefusals())
   onAnnounced('tremzor-omemo-device-verified', () => void readArchivesAgain().catch(() => {}))
-  onAnnounced('tremzor-room-recipients', ({ room }) => greetAllowed(room))
+  onAnnounced('tremzor-room-recipients', ({ room }) => renewAllowedSessions(room))
   onOmemoRepairChange(() => canEncrypt() && activeTextOutbox()?.resumeKeys())
 
   connectPorts(signalMode, {

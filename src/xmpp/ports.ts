@@ -7,8 +7,8 @@ import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import type { ParseOptions, Reading } from '@/xmpp/receiving/parsedMessage'
 
 /*
- * What the session calls in higher folders, which `shell/wiring.ts` connects. A question with one answer is a port;
- * what several features take part in is a list that they join, and they are asked in the order in which they joined.
+ * What the session calls in higher folders, whose `wiring.ts` connects it: "find references" leads there. A question
+ * with one answer is a port; what several features take part in is a list, and they are asked in the order of joining.
  */
 
 const nothing = () => port((): void => {})

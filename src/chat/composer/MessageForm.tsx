@@ -11,7 +11,7 @@ import { RecordButton, type RecordMode } from '@/chat/composer/RecordButton'
 import { RecordingBar } from '@/chat/composer/RecordingBar'
 import { ReplyPreview } from '@/chat/composer/ReplyPreview'
 import { directOffer, type DirectTransferOffer, sendAttachments } from '@/chat/composer/sendAttachments'
-import { noteWordsChanged, sendText, sendWithoutEncryption } from '@/chat/composer/sendComposed'
+import { noteWordsChanged, sendOrReturn, sendWithoutEncryption } from '@/chat/composer/sendComposed'
 import { UploadBar } from '@/chat/composer/UploadBar'
 import { useDraftText } from '@/chat/composer/useDraftText'
 import { useFieldFocus } from '@/chat/composer/useFieldFocus'
@@ -160,7 +160,7 @@ export function MessageForm({
     focusField()
     if (written) {
       hapticMedium()
-      void sendText(place, written, reply, (message) => {
+      void sendOrReturn(place, written, reply, (message) => {
         if (field.current && isCurrentFileOwner(place.owner)) onTrustRequired?.(to, message)
       })
     }

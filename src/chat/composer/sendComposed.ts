@@ -14,7 +14,7 @@ import { sendPlainChatText } from '@/xmpp/sending/plainText'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
 /** Queues a message for its chat. One that can't be queued comes back to where it was written. */
-export async function sendText(
+export async function sendOrReturn(
   place: WritingPlace,
   text: string,
   reply: ReplyDraft | null,

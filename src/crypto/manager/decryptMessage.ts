@@ -16,7 +16,7 @@ import {
 } from '@/crypto/keys/workerOperations'
 import { approvalHint, classifyKeyFailure, failureHint, type KeyFailure } from '@/crypto/manager/decryptFailure'
 import { expectNewPins, hydratePeerIdentityPins, noteSenderDevice } from '@/crypto/manager/deviceLists'
-import { greetAuthor } from '@/crypto/manager/greetAuthor'
+import { renewAuthorSession } from '@/crypto/manager/renewAuthorSession'
 import { holdMucStanza } from '@/crypto/manager/heldGroupStanzas'
 import { captureReceiveOperation, omemo, type ReceiveCapture } from '@/crypto/manager/managerState'
 import { takeOpened } from '@/crypto/manager/openTogether'
@@ -53,7 +53,7 @@ export const getDecryptFailHint = (jid: string): string | null => hints().get(ba
 export const consumeDecryptWasSpent = (message: Element): boolean => spent.delete(message)
 
 /** A message that is being decrypted. */
-interface Reading {
+interface Opening {
   message: Element
   capture: ReceiveCapture
   element: ReceivedElement
@@ -92,7 +92,7 @@ export async function decryptMessage(message: Element, options: OpenOptions = {}
 async function openMessage(message: Element, options: OpenOptions): Promise<string | null> {
   spent.delete(message)
   const { diagnosticId, historyReplay = false, stamp, readOnce, live = false } = options
-  const trace: Reading['trace'] = (kind, text, detail) => {
+  const trace: Opening['trace'] = (kind, text, detail) => {
     if (diagnosticId) traceStep(diagnosticId, kind, text, detail)
   }
   const finish = (ok: boolean) => {
@@ -140,7 +140,7 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
     )
   }
 
-  const opening: Reading = { message, capture, element, sender, conversation, historyReplay, live, trace, finish }
+  const begun: Opening = { message, capture, element, sender, conversation, historyReplay, live, trace, finish }
   if (isThisDevice && payloadB64 === undefined) {
     finish(true)
     return '' // this device's own key exchange, which went to all devices of the account
@@ -148,7 +148,7 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
   const openedWithPage = takeOpened(message)
   if (openedWithPage !== undefined) {
     if (isThisDevice && !group) noteSentElsewhere(message, stamp)
-    noteOpened(opening, 'Расшифровано', 'вместе с соседними сообщениями архива')
+    noteOpened(begun, 'Расшифровано', 'вместе с соседними сообщениями архива')
     return openedWithPage
   }
   const destination = group ? conversation : bareJid(message.attrs.to) || account
@@ -157,19 +157,19 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
   const onUnknownKey = () => {
     if (isThisDevice && !group) noteSentElsewhere(message, stamp)
   }
-  const reading: Reading = { ...opening, cacheAddress, digest: await messageDigest(message), onUnknownKey }
-  const known = await openWithCachedKey(reading)
+  const opening: Opening = { ...begun, cacheAddress, digest: await messageDigest(message), onUnknownKey }
+  const known = await openWithCachedKey(opening)
   if (known !== null) return known
 
   if (element.keys.length === 0) {
-    noteNoKey(reading, thisDevice, group, stamp)
+    noteNoKey(opening, thisDevice, group, stamp)
     return fail('Нет ключа для этого устройства', historyReplay ? 'архив' : 'новое сообщение')
   }
   if (!historyReplay) noteSenderDevice(sender, senderDevice)
-  return openWithOurKeys(reading, stamp)
+  return openWithOurKeys(opening, stamp)
 }
 
-function noteOpened({ conversation, trace, finish }: Reading, step: string, detail: string): void {
+function noteOpened({ conversation, trace, finish }: Opening, step: string, detail: string): void {
   noKeyStreak = 0
   hints().delete(conversation)
   trace('ok', step, detail)
@@ -181,7 +181,7 @@ function noteOpened({ conversation, trace, finish }: Reading, step: string, deta
  * would refuse. A live message whose original isn't in the chat is a repeat too: that one lies further up than the page
  * has loaded.
  */
-function isRepeat({ message, digest, live, sender, capture, conversation }: Reading, known: CachedPayloadKey): boolean {
+function isRepeat({ message, digest, live, sender, capture, conversation }: Opening, known: CachedPayloadKey): boolean {
   if (known.messageDigest && known.messageDigest !== digest) return true
   if (!live || sender === capture.account) return false
   // Only the id that the digest covers counts, as others can be added to a repeat, and only a message of the same
@@ -191,20 +191,20 @@ function isRepeat({ message, digest, live, sender, capture, conversation }: Read
   return !named.some(({ omemoError, authenticatedSender }) => !omemoError && authenticatedSender === sender)
 }
 
-async function openWithCachedKey(reading: Reading): Promise<string | null> {
-  const { message, sender, capture, element, cacheAddress } = reading
+async function openWithCachedKey(opening: Opening): Promise<string | null> {
+  const { message, sender, capture, element, cacheAddress } = opening
   if (!cacheAddress) return null
   let text: string
   try {
     const known = await workerGetCachedPayloadKey(capture.account, cacheAddress)
     if (!known) {
-      reading.onUnknownKey?.()
+      opening.onUnknownKey?.()
       return null
     }
     if (sender === capture.account && element.senderDevice === capture.deviceId) noteSentHere(message)
-    if (isRepeat(reading, known)) {
+    if (isRepeat(opening, known)) {
       log.warn('omemo', 'text was read before, under another message', { sid: element.senderDevice })
-      noteOpened(reading, 'Повтор', 'этот текст уже приходил')
+      noteOpened(opening, 'Повтор', 'этот текст уже приходил')
       return ''
     }
     const { keyB64 } = known
@@ -216,15 +216,15 @@ async function openWithCachedKey(reading: Reading): Promise<string | null> {
     capture.check()
   }
   const detail = 'сеанс трогать не пришлось – так читается история после перезапуска'
-  noteOpened(reading, 'Открыто сохранённым ключом', detail)
+  noteOpened(opening, 'Открыто сохранённым ключом', detail)
   log.info('omemo', 'decrypt OK (cached payload key)', { sid: element.senderDevice, len: text.length })
   return text
 }
 
 const isoStamp = (stamp: number | undefined) => (stamp === undefined ? 'live' : new Date(stamp).toISOString())
 
-function noteNoKey(reading: Reading, thisDevice: number, group: boolean, stamp: number | undefined): void {
-  const { element, conversation, historyReplay } = reading
+function noteNoKey(opening: Opening, thisDevice: number, group: boolean, stamp: number | undefined): void {
+  const { element, conversation, historyReplay } = opening
   const { senderDevice, deviceIds } = element
   if (!historyReplay) {
     noKeyStreak += 1
@@ -245,8 +245,8 @@ function noteNoKey(reading: Reading, thisDevice: number, group: boolean, stamp: 
   })
 }
 
-async function openWithOurKeys(reading: Reading, stamp: number | undefined): Promise<string | null> {
-  const { capture, element, sender, conversation, historyReplay, live, trace, finish } = reading
+async function openWithOurKeys(opening: Opening, stamp: number | undefined): Promise<string | null> {
+  const { capture, element, sender, conversation, historyReplay, live, trace, finish } = opening
   const { senderDevice } = element
   const about = { from: conversation, sid: senderDevice }
   let failure: KeyFailure | undefined
@@ -255,11 +255,11 @@ async function openWithOurKeys(reading: Reading, stamp: number | undefined): Pro
   let foreignKey = false
   for (const key of element.keys) {
     try {
-      return await openKey(reading, key, false)
+      return await openKey(opening, key, false)
     } catch (error) {
       capture.check()
       // The same message can come live and from the archive at once: the other copy may have used the key.
-      const openedMeanwhile = await openWithCachedKey(reading)
+      const openedMeanwhile = await openWithCachedKey(opening)
       if (openedMeanwhile !== null) return openedMeanwhile
       failure = classifyKeyFailure(error, historyReplay)
       const { broken, outOfRange, spent, text } = failure
@@ -270,7 +270,7 @@ async function openWithOurKeys(reading: Reading, stamp: number | undefined): Pro
         const details = { ...about, prekey: key.prekey, stamp: isoStamp(stamp), err: text }
         log.info('omemo', 'history replay: decrypt failed, live session kept', details)
       } else if (key.prekey && broken) {
-        const opened = await retryOnFreshSession(reading, key, text)
+        const opened = await retryOnFreshSession(opening, key, text)
         if (opened !== null) return opened
       }
       log.warn('omemo', 'decrypt try failed', { ...about, prekey: key.prekey, err: text })
@@ -284,9 +284,9 @@ async function openWithOurKeys(reading: Reading, stamp: number | undefined): Pro
     finish(false)
     return null
   }
-  if (sender !== conversation) greetAuthor({ room: conversation, author: sender, device: senderDevice, live })
+  if (sender !== conversation) renewAuthorSession({ room: conversation, author: sender, device: senderDevice, live })
   const alreadyRead = onlySpent || keptSession
-  if (alreadyRead) spent.add(reading.message)
+  if (alreadyRead) spent.add(opening.message)
   const { hint, known } = failureHint(failure!, alreadyRead, senderDevice)
   hints().set(conversation, hint)
   trace('error', 'Расшифровать не вышло', known ? hint : 'ошибка обработки конверта')
@@ -301,21 +301,21 @@ async function openWithOurKeys(reading: Reading, stamp: number | undefined): Pro
 /**
  * The peer may have lost its session: if the message can be decrypted as the start of a new one, that replaces ours.
  */
-async function retryOnFreshSession(reading: Reading, key: KeyForUs, firstError: string): Promise<string | null> {
-  const about = { from: reading.conversation, sid: reading.element.senderDevice }
+async function retryOnFreshSession(opening: Opening, key: KeyForUs, firstError: string): Promise<string | null> {
+  const about = { from: opening.conversation, sid: opening.element.senderDevice }
   try {
-    const opened = await openKey(reading, key, true)
+    const opened = await openKey(opening, key, true)
     log.info('omemo', 'prekey retry on fresh session OK - session replaced', about)
     return opened
   } catch (error) {
-    reading.capture.check()
+    opening.capture.check()
     log.warn('omemo', 'prekey retry failed - previous session kept', { ...about, err: firstError, retryErr: error })
     return null
   }
 }
 
-async function openKey(reading: Reading, { prekey, bodyB64 }: KeyForUs, fresh: boolean): Promise<string> {
-  const { capture, element, sender, conversation, cacheAddress } = reading
+async function openKey(opening: Opening, { prekey, bodyB64 }: KeyForUs, fresh: boolean): Promise<string> {
+  const { capture, element, sender, conversation, cacheAddress } = opening
   const { account } = capture
   const { senderDevice, ivB64, payloadB64 } = element
   const about = { from: conversation, sid: senderDevice }
@@ -325,7 +325,7 @@ async function openKey(reading: Reading, { prekey, bodyB64 }: KeyForUs, fresh: b
     if (fresh) await workerDecryptPreKeyFresh(account, sender, senderDevice, bodyB64)
     else await workerDecryptKey(account, sender, senderDevice, bodyB64, prekey)
   } else {
-    const payload = { ivB64, payloadB64, hash: cacheAddress, messageDigest: reading.digest }
+    const payload = { ivB64, payloadB64, hash: cacheAddress, messageDigest: opening.digest }
     const decrypt = cacheAddress ? workerDecryptPayload : workerDecryptSignal
     text = (await decrypt(account, sender, senderDevice, bodyB64, prekey, payload, fresh)).text
   }
@@ -335,11 +335,11 @@ async function openKey(reading: Reading, { prekey, bodyB64 }: KeyForUs, fresh: b
   expectNewPins(sender)
   if (payloadB64 === undefined) {
     noKeyStreak = 0
-    reading.finish(true)
+    opening.finish(true)
     log.info('omemo', 'key-transport OK', about)
     return ''
   }
-  noteOpened(reading, 'Расшифровано', prekey ? 'первое сообщение (prekey)' : 'текущий ключ')
+  noteOpened(opening, 'Расшифровано', prekey ? 'первое сообщение (prekey)' : 'текущий ключ')
   log.info('omemo', 'decrypt OK', { ...about, len: text.length, prekey })
   return text
 }

@@ -67,8 +67,8 @@ function bounded(peer: string, ids: readonly number[]): readonly number[] {
 }
 
 /**
- * Tells the user that refused devices are back on his list, also since a time when this one was off: a device puts
- * itself there when it is used, and contacts trust it until they are told.
+ * Tells the user that refused devices are back on his list, even if they returned while this one was off. A device
+ * puts itself there when it is used, and contacts trust it until they are told.
  */
 function tellReturned(devices: readonly number[]): void {
   const refused = devices.filter((id) => refusedAt(omemo.account, id) !== undefined)
@@ -85,7 +85,7 @@ function remember(peer: string, ids: readonly number[]): readonly number[] {
   const kept = known && sameDevices(known, ids) ? known : ids
   lists.set(peer, { ids: kept, readAt: Date.now(), unreadable: false })
   const isOwn = peer === omemo.account
-  // One's own that was never confirmed can be taken off and come back, too.
+  // Own devices count even if they were never confirmed.
   const met = isOwn
     ? listDeviceTrust(peer).map(({ deviceId }) => deviceId)
     : [...(deviceRoster(peer) ?? [])].map(Number)

@@ -156,7 +156,7 @@ async function encryptFor(
   return { ok: true, elements, mayStillGo: () => holds(() => check(true)) }
 }
 
-/** Reads the keys of new devices of members who have no other device: nobody waits for the user's word on one without. */
+/** Reads the keys of new devices of members who have no other: no message waits for the user to confirm one without keys. */
 async function lookAtNewDevices(people: readonly string[]): Promise<void> {
   const isServed = (jid: string) => (id: number) => isTrustedDevice(jid, id) && !hasNoUsableKeys(jid, id)
   const isNew = (jid: string) => (id: number) =>
@@ -235,10 +235,7 @@ function holds(check: () => void): boolean {
   }
 }
 
-/**
- * Verified devices whose session was built with another identity key. A dead one only gets no key; for a living one
- * encryption refuses.
- */
+/** Dead devices whose session has another identity key than the verified one. For a living one, encryption refuses. */
 async function devicesWithOtherKeys(account: string, verified: VerifiedRecipients): Promise<ReadonlySet<number>> {
   const { peer, fingerprints } = verified
   const pins = new Map(

@@ -124,12 +124,12 @@ export function pinDeviceIdentity(jid: string, deviceId: number, identityKeyB64:
     log.warn('omemo', 'device identity changed - encryption blocked', { jid: bareJid(jid), deviceId })
     return false
   }
-  const oldest = String(deviceId)
-  const refused = (levelAt(device) ?? levelAt(oldest)) === 'untrusted' || isOutsideRoster(jid, deviceId)
+  const legacyKey = String(deviceId)
+  const refused = (levelAt(device) ?? levelAt(legacyKey)) === 'untrusted' || isOutsideRoster(jid, deviceId)
   changeTrustMap({
     [boundKey(device, fingerprint)]: !refused && getBlindTrust() ? 'blind' : 'untrusted',
     [device]: undefined,
-    [oldest]: undefined,
+    [legacyKey]: undefined,
   })
   return true
 }

@@ -59,8 +59,8 @@ const DAY_MS = 24 * 60 * 60 * 1000
 /** The precision of the archive's times. */
 const SECOND_MS = 1000
 const FRESH_MS = 30_000
-/** A run saves its place this often: over a connection that breaks again and again it would never get further. */
-const KEEP_PLACE_MS = 5000
+/** A run saves its sync point this often, or it would never get further over a connection that breaks all the time. */
+const SAVE_MS = 5000
 
 export interface CatchUpResult {
   pages: number
@@ -109,7 +109,7 @@ interface Run {
   account: string
   owner: ArchiveOwner
   /** The sync point before the catch-up; without one nothing counts as unread. */
-  known: ArchiveSyncPoint | undefined
+  before: ArchiveSyncPoint | undefined
   preserveSessions: boolean
   clock: ArchiveClock
   places: ForwardPlaces
@@ -145,7 +145,7 @@ const isShown = (reading: Reading): reading is Shown => reading.kind === 'text' 
 
 /** Stores one message; an edit or a retraction waits for the end of its page. */
 function takeItem(run: Run, { item, reading }: ReadItem, news: ReadonlySet<string>): ArchivedAction | undefined {
-  const { account, progress, known, result } = run
+  const { account, progress, before, result } = run
   const { msg, archiveId } = item
   const peer = archivePeerOf(msg, account)
   if (!isShown(reading)) {
@@ -162,7 +162,7 @@ function takeItem(run: Run, { item, reading }: ReadItem, news: ReadonlySet<strin
   else advance(progress, item)
   if (!isNew) return undefined
   result.added += 1
-  const unread = known && news.has(archiveId) && message.ts + SECOND_MS > (known.lastTs ?? 0)
+  const unread = before && news.has(archiveId) && message.ts + SECOND_MS > (before.lastTs ?? 0)
   if (unread && countsAsUnread(message, useChatPrefs.getState().get(peer))) {
     session.incrementUnread(peer)
     result.unread += 1
@@ -249,8 +249,8 @@ async function runArchiveCatchUp(
   owner: ArchiveOwner,
   before: ArchiveSyncPoint | undefined,
 ): Promise<CatchUpResult & { capped: boolean }> {
-  const opening = liveStanzaBufferOf(client)
-  if (opening && !(await opening)) return { ...NOTHING, capped: false }
+  const keysLoaded = liveStanzaBufferOf(client)
+  if (keysLoaded && !(await keysLoaded)) return { ...NOTHING, capped: false }
   owner.check()
   const taken = loadArchiveSyncPoint(account)
   const device = encryption.getDeviceId() ?? taken.device
@@ -263,7 +263,7 @@ async function runArchiveCatchUp(
   const run: Run = {
     account,
     owner,
-    known: before,
+    before,
     preserveSessions: restarting,
     clock: createArchiveClock(),
     places: createForwardPlaces(account, (cursor && known.lastTs) || Date.parse(start)),
@@ -281,7 +281,7 @@ async function runArchiveCatchUp(
     })
   }
   /** Saves the sync point; answers whether that worked. */
-  const keepPlace = async (lastId: string | undefined): Promise<boolean> => {
+  const saveProgress = async (lastId: string | undefined): Promise<boolean> => {
     const newest = { lastId, lastTs: run.progress.newestTs }
     const merged = mergeArchiveSyncPoints(restarting ? {} : loadArchiveSyncPoint(account), newest)
     // If the archive is empty so far, whatever comes next is new.
@@ -291,7 +291,7 @@ async function runArchiveCatchUp(
     if (stored) saveArchiveSyncPoint(account, { ...point, archiveOnly: true, ...(device !== undefined && { device }) })
     return stored
   }
-  let keptAt = Date.now()
+  let savedAt = Date.now()
   let capped = false
   let nextPages = readAhead(ask, cursor, CATCHUP_MAX_PAGES)
   for (;;) {
@@ -322,9 +322,9 @@ async function runArchiveCatchUp(
       if (!last) cursor = page.last
       await takePage(run, page.items)
       if (last) break
-      if (Date.now() - keptAt >= KEEP_PLACE_MS) {
-        await keepPlace(run.progress.newestId)
-        keptAt = Date.now()
+      if (Date.now() - savedAt >= SAVE_MS) {
+        await saveProgress(run.progress.newestId)
+        savedAt = Date.now()
       }
       await nextTask()
     }
@@ -334,7 +334,7 @@ async function runArchiveCatchUp(
 
   owner.check()
   // A run that reached its limit must not read the same pages for ever, whatever couldn't be decrypted in them.
-  const stored = await keepPlace(capped ? cursor : run.progress.newestId)
+  const stored = await saveProgress(capped ? cursor : run.progress.newestId)
   applyPendingMds()
   log.marker('MAM_CATCHUP_DONE', run.result)
   return { ...run.result, capped: capped && stored }

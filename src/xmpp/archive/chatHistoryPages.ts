@@ -78,11 +78,11 @@ type Access = 'all' | 'signal-only' | 'none'
 /** Before the keys are loaded, only messages that the shell decrypts can be read. */
 async function accessTo(chat: string, account: string, group: boolean): Promise<Access> {
   const client = getXmpp()
-  const opening = client && liveStanzaBufferOf(client)
-  const bufferReady = opening ? await opening : true
-  if (bufferReady && (encryption.isReady() || !signalMode.isAvailable())) return 'all'
+  const loading = client && liveStanzaBufferOf(client)
+  const areKeysLoaded = loading ? await loading : true
+  if (areKeysLoaded && (encryption.isReady() || !signalMode.isAvailable())) return 'all'
   if (!group && signalMode.chatCryptoMode(account, chat)) return 'signal-only'
-  return bufferReady ? 'all' : 'none'
+  return areKeysLoaded ? 'all' : 'none'
 }
 
 interface PageContent {

@@ -76,10 +76,7 @@ const isComplete = (room: string) => complete.get(room) === getXmpp()
 /** Rooms whose replay has a message by somebody who has left: only their archive names its author. */
 const withAbsentAuthors = perAccount(() => new Set<string>())
 
-/**
- * By room: how many messages came while the keys weren't loaded. A catch-up with one of them doesn't prove that nothing
- * is missing.
- */
+/** By room: how many messages came while the keys weren't loaded. A catch-up during which one came must be repeated. */
 const untried = perAccount(() => new Map<string, number>())
 
 /** By room: the newest activity known before it was joined. Everything up to there is counted already. */

@@ -156,7 +156,7 @@ const WHY_NOT_SENT: Partial<Record<string, string>> = { text: 'Не отправ
 function settled(message: ChatMessage, sent: ReadonlyMap<string, number>): ChatMessage {
   const outbox = activeTextOutbox()
   if (!message.mine || message.receipt !== 'sending' || outbox?.has(message.id)) return message
-  // Dated by its sending: by the time it was written, it would count as read together with messages sent before it.
+  // Dated by its sending: dated by its writing, it might count as read before it was sent.
   const ts = sent.get(message.id) ?? (outbox?.hasLeft(message.id) ? message.ts : undefined)
   const place = Math.max(placeOf(message), (ts ?? 0) * PLACE_STEP)
   if (ts !== undefined) return { ...message, ts, place, receipt: 'sent', encrypted: true, sendError: undefined }

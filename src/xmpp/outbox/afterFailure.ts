@@ -2,7 +2,7 @@ import {
   ConnectionChanged,
   DeliveryRefused,
   DeliveryUnconfirmed,
-  KeysClosed,
+  KeysNotLoaded,
   KeysElsewhere,
   KeysNotSaved,
   MemberUnconfirmed,
@@ -35,7 +35,7 @@ const wasWritten = (error: unknown) => error instanceof DeliveryUnconfirmed || e
 
 function holdAfter(error: unknown): Hold | undefined {
   if (error instanceof NoReadersYet) return { for: 'reader' }
-  if (error instanceof KeysClosed) return { for: 'keys' }
+  if (error instanceof KeysNotLoaded) return { for: 'keys' }
   if (error instanceof MemberUnconfirmed) return { for: 'trust', member: error.member }
   if (error instanceof TextOmemoTrustRequired) return { for: 'trust' }
   if (error instanceof ServerFull) return { for: 'serverDisk' }

@@ -46,7 +46,7 @@ function onTrustNews(resume: (peers: ReadonlySet<string>) => void): () => void {
  * Whether the keys are just being loaded, as after each new connection. Nothing is wrong then, and sending unencrypted
  * needn't be offered.
  */
-function areKeysOpening(): boolean {
+function areKeysLoading(): boolean {
   const client = getXmpp()
   return client !== null && !encryption.canEncrypt() && liveStanzaBufferOf(client) !== undefined
 }
@@ -106,7 +106,7 @@ function create(): TextOutbox {
       log.error('msg', 'SEND_FAIL', { id: item.id, attempts: item.attempts, error })
     },
     subscribe: (listener) => useSession.subscribe(listener),
-    defer: ({ to, ts }) => areKeysOpening() || (isRoomJid(to) && (!isMucSendReady(to) || awaitsReview(to, ts))),
+    defer: ({ to, ts }) => areKeysLoading() || (isRoomJid(to) && (!isMucSendReady(to) || awaitsReview(to, ts))),
   })
   onTrustNews((peers) => {
     // A group's messages may wait for any of its members.

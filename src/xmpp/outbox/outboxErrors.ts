@@ -4,8 +4,7 @@ export class TextOmemoUnavailable extends Error {}
 /** No recipient has published keys, or none is allowed yet. Neither the message nor the user is at fault. */
 export class NoReadersYet extends TextOmemoUnavailable {}
 
-/** The keys aren't loaded. */
-export class KeysClosed extends TextOmemoUnavailable {}
+export class KeysNotLoaded extends TextOmemoUnavailable {}
 
 /**
  * The keys can't be saved, so nothing is encrypted. Encryption itself works: the user isn't offered to send

@@ -3,7 +3,7 @@ import { HIDDEN_BODY_PREFIXES } from '@/core/protocol/hiddenBody'
 import {
   ConnectionChanged,
   DeliveryUnconfirmed,
-  KeysClosed,
+  KeysNotLoaded,
   KeysElsewhere,
   MemberUnconfirmed,
   NoReadersYet,
@@ -400,7 +400,9 @@ test('only a text that never reached the connection may go out in the clear, onc
 
 test('while the keys stay closed texts wait however long, and leave once they open', async () => {
   let open = false
-  start({ transmit: ({ id }) => (open ? Promise.resolve(void sent.push(id)) : Promise.reject(new KeysClosed('🔒'))) })
+  start({
+    transmit: ({ id }) => (open ? Promise.resolve(void sent.push(id)) : Promise.reject(new KeysNotLoaded('🔒'))),
+  })
   outbox.enqueue(text('m1'))
   await outbox.flush()
   await vi.advanceTimersByTimeAsync(3 * 3_600_000)

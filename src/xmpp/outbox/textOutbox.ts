@@ -42,6 +42,7 @@ const RESUME_SPREAD_MS = 1200
  */
 export type MarkWireAttempted = (mayStillGo: () => boolean) => Promise<boolean>
 
+/** Answered by `appTextOutbox.ts`, and by tests. */
 export interface OutboxHooks {
   /** The current account, if any. */
   account(): string | null | undefined

@@ -125,15 +125,8 @@ async function answerAndNotify(
   await onIncomingMessage({ peerJid: peer, body, omemoError, mine, fromArchive: roomHistory, inserted, secret })
 }
 
-interface Live {
-  message: Element
-  me: string
-  carbonSent: boolean
-  signal: boolean
-}
-
 /** Handles what isn't a chat message: subjects, receipts, reactions, errors. True when the stanza is done with. */
-function handleAround({ message, me, carbonSent, signal }: Live): boolean {
+function handleOtherTraffic(message: Element, me: string, carbonSent: boolean, signal: boolean): boolean {
   const { type = 'normal', from } = message.attrs
   const sender = bareJid(from)
   if (!['chat', 'normal', 'groupchat', 'error'].includes(type)) return true
@@ -183,7 +176,7 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
   const message = carbon?.message ?? stanza
   const carbonSent = carbon?.direction === 'sent'
   if (!signal && message.getChild('transfer', NS.HISTORY_TRANSFER)) return
-  if (handleAround({ message, me, carbonSent, signal })) return
+  if (handleOtherTraffic(message, me, carbonSent, signal)) return
 
   const sender = bareJid(message.attrs.from)
   const hadChatState = !signal && applyChatState(message, sender, me)

@@ -13,7 +13,7 @@ import { noteSent } from '@/xmpp/history/sentTexts'
 import {
   ConnectionChanged,
   DeliveryUnconfirmed,
-  KeysClosed,
+  KeysNotLoaded,
   KeysElsewhere,
   KeysNotSaved,
   MemberUnconfirmed,
@@ -134,7 +134,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
     if (keysPlace().elsewhere) throw new KeysElsewhere(KEYS_ELSEWHERE)
     if (keysPlace().inConflict) throw new Error(KEYS_CONFLICT)
     if (encryption.areKeysUnsaved()) throw new KeysNotSaved()
-    throw new KeysClosed('🔒 Шифрование пока недоступно. Сообщение сохранено, повторим отправку автоматически.')
+    throw new KeysNotLoaded('🔒 Шифрование пока недоступно. Сообщение сохранено, повторим отправку автоматически.')
   }
   progress.updateStage(peer, 'encrypting', 'Шифрование OMEMO...', 'Генерация ключей шифрования')
   progress.addLog(peer, `Шифрование сообщения (${item.body.length} симв.) для устройств ${peer}`)

@@ -83,11 +83,11 @@ async function bringIntoService(session: LiveSession, fullJid: string, onPingLos
   if (isStaleEvent(session, 'signal-preview-outbox')) return
   await step(session, 'signal-outbox-error', 'msg', 'Signal outbox paused', () => signalMode.flushOutboxes(fullJid))
 
-  const keys = await openKeys(session, bareJid(fullJid))
-  session.encryptionReady = keys === 'open'
+  const keys = await loadKeys(session, bareJid(fullJid))
+  session.encryptionReady = keys === 'loaded'
   await handleBufferedMessages(session, session.encryptionReady)
   if (isStaleEvent(session, 'omemo-startup-drained')) return
-  if (keys !== 'open' && keys !== 'closed') void openKeysLater(session, fullJid, rosterLoaded, keys)
+  if (keys !== 'loaded' && keys !== 'impossible') void loadKeysLater(session, fullJid, rosterLoaded, keys)
 
   await rosterLoaded
   if (isStaleEvent(session, 'roster-ready')) return
@@ -147,27 +147,27 @@ const isUnanswered = (error: unknown): boolean =>
   error instanceof Error && error.cause instanceof Error && error.cause.name === 'BackupGateTimeout'
 
 /**
- * "open": the keys are loaded. "failed": another try may succeed. "unanswered": another try asks the user again.
- * "elsewhere": another window has the keys. "closed": the browser prevents it, and no other try helps.
+ * "failed": another try may succeed. "unanswered": another try asks the user again. "elsewhere": another window has the
+ * keys. "impossible": no other try helps.
  */
-type KeysState = 'open' | 'closed' | 'failed' | 'unanswered' | 'elsewhere'
+type KeysState = 'loaded' | 'impossible' | 'failed' | 'unanswered' | 'elsewhere'
 
-async function openKeys(session: LiveSession, account: string): Promise<KeysState> {
+async function loadKeys(session: LiveSession, account: string): Promise<KeysState> {
   try {
     await encryption.init(account)
-    if (isStaleEvent(session, 'omemo-ready')) return 'closed'
+    if (isStaleEvent(session, 'omemo-ready')) return 'impossible'
     Object.assign(keysPlace(), { elsewhere: false, inConflict: false })
     const ready = encryption.isReady()
     log.info('omemo', 'init done', { jid: account, prefer: true, ready, deviceId: encryption.getDeviceId() })
-    return ready ? 'open' : 'closed'
+    return ready ? 'loaded' : 'impossible'
   } catch (error) {
-    if (isStaleEvent(session, 'omemo-error')) return 'closed'
+    if (isStaleEvent(session, 'omemo-error')) return 'impossible'
     log.error('omemo', 'init failed - encrypted sends stay queued', error)
     Object.assign(keysPlace(), { elsewhere: isElsewhereError(error), inConflict: isConflictError(error) })
     useSession.getState().noteStreamError(keysFailure(error))
     if (isUnanswered(error)) return 'unanswered'
     if (isElsewhereError(error)) return 'elsewhere'
-    return TRIED_AGAIN.includes(keysFailure(error)) ? 'failed' : 'closed'
+    return TRIED_AGAIN.includes(keysFailure(error)) ? 'failed' : 'impossible'
   }
 }
 
@@ -201,25 +201,25 @@ async function broughtToFront(): Promise<void> {
   if (!encryption.isReady()) await wait(LET_GO_MS)
 }
 
-const nextTry: Record<Exclude<KeysState, 'open' | 'closed'>, (pause: number) => Promise<unknown>> = {
+const nextTry: Record<Exclude<KeysState, 'loaded' | 'impossible'>, (pause: number) => Promise<unknown>> = {
   failed: wait,
   unanswered: userInput,
   elsewhere: broughtToFront,
 }
 
 /** Loads the keys later, after a busy device or a slow server made it fail: the connection may last for days. */
-async function openKeysLater(
+async function loadKeysLater(
   session: LiveSession,
   fullJid: string,
   rosterLoaded: Promise<unknown>,
   state: KeysState,
 ): Promise<void> {
   let keys = state
-  for (let pause = KEYS_FIRST_PAUSE_MS; keys !== 'open'; pause = Math.min(pause * 2, KEYS_LONGEST_PAUSE_MS)) {
-    if (keys === 'closed') return
+  for (let pause = KEYS_FIRST_PAUSE_MS; keys !== 'loaded'; pause = Math.min(pause * 2, KEYS_LONGEST_PAUSE_MS)) {
+    if (keys === 'impossible') return
     await nextTry[keys](pause)
     if (!isCurrentSession(session)) return
-    keys = await openKeys(session, bareJid(fullJid))
+    keys = await loadKeys(session, bareJid(fullJid))
   }
   session.encryptionReady = true
   if (TRIED_AGAIN.includes(useSession.getState().error)) useSession.getState().setOnline(fullJid)

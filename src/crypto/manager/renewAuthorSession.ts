@@ -28,32 +28,32 @@ interface ClosedText {
  * The next message to him would renew it, but not everybody writes, so an empty one is sent. Strangers get none, as it
  * would name this device.
  */
-export function greetAuthor(text: ClosedText): void {
+export function renewAuthorSession(text: ClosedText): void {
   const { account, deviceId } = omemo
   const key = `${deviceId} ${deviceKey(text.author, text.device)}`
   if (!text.live && noticed().has(key)) return
   noticed().add(key)
-  greetInTurn(account, text)
+  renewInTurn(account, text)
 }
 
-function greetInTurn(account: string, text: ClosedText): void {
+function renewInTurn(account: string, text: ClosedText): void {
   last = last
-    .then(() => (omemo.account === account ? greet(account, text) : undefined))
-    .catch((error: unknown) => log.info('omemo', 'author of a group text not greeted', { error }))
+    .then(() => (omemo.account === account ? renew(account, text) : undefined))
+    .catch((error: unknown) => log.info('omemo', "session with a group text's author not renewed", { error }))
 }
 
 /**
  * The user allowed people in the group. They still encrypt for lost keys, and their next messages would be unreadable.
  */
-export function greetAllowed(room: string): void {
+export function renewAllowedSessions(room: string): void {
   for (const [key, text] of ofStrangers()) {
     if (text.room !== room || !isKnownPerson(text.author, room)) continue
     ofStrangers().delete(key)
-    greetInTurn(omemo.account, text)
+    renewInTurn(omemo.account, text)
   }
 }
 
-async function greet(account: string, text: ClosedText): Promise<void> {
+async function renew(account: string, text: ClosedText): Promise<void> {
   const { room, author, device, live } = text
   if (!isKnownPerson(author, room)) return void ofStrangers().set(`${room} ${deviceKey(author, device)}`, text)
   // Old messages fail again at every start, and one repair per author is enough.
