@@ -1,5 +1,6 @@
 import { log } from '@/core/log/logger'
 import { changeRecord } from '@/core/recordDatabase'
+import { readItem, writeItem } from '@/core/storedItem'
 import { withTimeout } from '@/core/withTimeout'
 
 /** As long as queued messages wait for theirs: a busy device takes ten seconds right after a start. */
@@ -39,20 +40,9 @@ export function decisionCopy<Value extends object>(
   isNeeded = () => true,
 ) {
   const numberKey = `${name}.number`
-  const numberInStorage = (): number => {
-    try {
-      return Number(localStorage.getItem(numberKey)) || 0
-    } catch {
-      return 0
-    }
-  }
-  const noteNumber = (newest: number): void => {
-    try {
-      localStorage.setItem(numberKey, String(newest))
-    } catch {
-      // The copy then counts as the newer one, and holds the same.
-    }
-  }
+  const numberInStorage = () => Number(readItem(numberKey)) || 0
+  /** Where it can't be stored, the copy counts as the newer one, and holds the same. */
+  const noteNumber = (newest: number) => writeItem(numberKey, String(newest))
   let number = 0
   let restoring: Promise<boolean> | undefined
   let isNewest: boolean | undefined
@@ -144,23 +134,10 @@ export function keptItems(name: string, keyPrefix: string, onRestored: (key: str
   /** What was decided on this page is newer than any copy. */
   const decided = new Set<string>()
 
-  function read(key: string): string | null {
-    try {
-      return refused.get(key) ?? localStorage.getItem(key)
-    } catch {
-      return null
-    }
-  }
+  const read = (key: string) => refused.get(key) ?? readItem(key)
   /** Answers whether local storage has everything now. */
   function store(): boolean {
-    for (const [key, text] of refused) {
-      try {
-        localStorage.setItem(key, text)
-        refused.delete(key)
-      } catch {
-        // full or blocked storage
-      }
-    }
+    for (const [key, text] of refused) if (writeItem(key, text)) refused.delete(key)
     return refused.size === 0
   }
   if (typeof window !== 'undefined') window.addEventListener('storage', ({ key }) => key && refused.delete(key)) // another tab has decided since

@@ -1,3 +1,4 @@
+import { readItem } from '@/core/storedItem'
 import { create, type StateCreator, type StoreApi, type UseBoundStore } from 'zustand'
 import { signal } from '@/core/signal'
 
@@ -43,13 +44,7 @@ export function parseStoredState(text: string | null): Record<string, unknown> |
   }
 }
 
-export function readStoredState(key: string): Record<string, unknown> | undefined {
-  try {
-    return parseStoredState(localStorage.getItem(key))
-  } catch {
-    return undefined
-  }
-}
+export const readStoredState = (key: string): Record<string, unknown> | undefined => parseStoredState(readItem(key))
 
 export const storedForm = (state: object): string => JSON.stringify({ state, version: 0 })
 

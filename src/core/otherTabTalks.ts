@@ -1,5 +1,6 @@
 import { makeId } from '@/core/ids'
 import { observableStore } from '@/core/observableStore'
+import { readItem, writeItem } from '@/core/storedItem'
 
 /* The tabs of a browser share the microphone, and the ears that hear what they play. */
 
@@ -39,12 +40,8 @@ export function followOtherTabTalks(onBegin: () => void): void {
 }
 
 export function tellTalkBegins(): void {
-  try {
-    // As long as the last one: there is room for it in a full storage, too.
-    localStorage.setItem(BEGINS_KEY, localStorage.getItem(BEGINS_KEY) === '1' ? '2' : '1')
-  } catch {
-    // nobody can be told
-  }
+  // As long as the last one: there is room for it in a full storage, too.
+  writeItem(BEGINS_KEY, readItem(BEGINS_KEY) === '1' ? '2' : '1')
 }
 
 let fallSilent: (() => void) | undefined

@@ -1,3 +1,5 @@
+import { parseItem } from '@/core/storedItem'
+
 const LONGEST_JID = 320
 
 /** The bare, lower-case form under which Link stores people; none for anything that isn't an address. */
@@ -15,10 +17,6 @@ export const isPlainRecord = (value: unknown): value is Record<string, unknown> 
 
 /** What a stored record holds, by name; nothing when it is missing or damaged. */
 export function readStoredEntries(key: string): Map<string, unknown> {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(key) ?? '{}')
-    return new Map(isPlainRecord(stored) ? Object.entries(stored) : [])
-  } catch {
-    return new Map()
-  }
+  const stored = parseItem(key)
+  return new Map(isPlainRecord(stored) ? Object.entries(stored) : [])
 }

@@ -9,6 +9,7 @@ import { NAMELESS_CABIN } from '@/cabins/rooms/cabinRooms'
 import { perAccount } from '@/core/account/perAccount'
 import { localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
+import { readItem, writeItem } from '@/core/storedItem'
 import { taskQueue } from '@/core/taskQueue'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { addBookmarkIfMissing } from '@/xmpp/rooms/bookmarks'
@@ -16,21 +17,10 @@ import { ensureContact } from '@/xmpp/roster/roster'
 
 const acceptedKey = (account: string, room: string) => `tremzor.room.invite:${account}:${room}`
 
-function lastAcceptedAt(key: string): number {
-  try {
-    return Number(localStorage.getItem(key)) || 0
-  } catch {
-    return 0
-  }
-}
+const lastAcceptedAt = (key: string) => Number(readItem(key)) || 0
 
-function noteAccepted(key: string, issuedAt: number): void {
-  try {
-    localStorage.setItem(key, String(issuedAt))
-  } catch {
-    // the same invitation may be taken once more
-  }
-}
+/** Where nothing can be stored, the same invitation may be taken once more. */
+const noteAccepted = (key: string, issuedAt: number) => writeItem(key, String(issuedAt))
 
 export function showInvitedCabin(room: string, name: string, pin?: string): void {
   if (!isOwnCabin(room)) return

@@ -4,6 +4,7 @@ import {
   sanitizeDiagnosticsSnapshot,
 } from '@/cabins/journal/journalFormat'
 import { recordOf } from '@/calls/ice/checkedValues'
+import { writeItem } from '@/core/storedItem'
 
 const KEY = 'tremzor.cabin-diagnostics.v1'
 const MOST_CHARACTERS = 65_536
@@ -24,23 +25,13 @@ export function journalText(owner: string, snapshot: CabinDiagnosticsSnapshot): 
   return `${before}"events":[${kept.toReversed().join(',')}]${after}`
 }
 
-export function removeStoredJournal(): void {
-  try {
-    localStorage.removeItem(KEY)
-  } catch {
-    // a blocked storage holds none
-  }
-}
+export const removeStoredJournal = (): void => void writeItem(KEY, null)
 
 /** The oldest events go where there is too much. */
 export function writeJournal(owner: string, current: CabinDiagnosticsSnapshot): void {
   const snapshot = sanitizeDiagnosticsSnapshot(current)
   const text = snapshot && journalText(owner, snapshot)
-  try {
-    if (text) localStorage.setItem(KEY, text)
-  } catch {
-    // the conversation matters more than its journal
-  }
+  if (text) writeItem(KEY, text) // if not, the conversation matters more than its journal
 }
 
 /** The journal of that owner; any other one is removed. */

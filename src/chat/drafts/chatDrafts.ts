@@ -3,6 +3,7 @@ import { fitsAsDraft, MAX_CHAT_DRAFTS, MAX_DRAFT_CHARS } from '@/chat/drafts/dra
 import { forgetSignalDrafts } from '@/chat/drafts/signalDrafts'
 import { decisionsRestored } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
+import { readItem, writeItem } from '@/core/storedItem'
 
 export interface ChatDraftEntry {
   text: string
@@ -37,24 +38,6 @@ function parseDrafts(text: string | null): Drafts {
     return Object.fromEntries(Object.entries(stored).filter(([, entry]) => isEntry(entry)))
   } catch {
     return {}
-  }
-}
-
-function readItem(key: string): string | null {
-  try {
-    return localStorage.getItem(key)
-  } catch {
-    return null
-  }
-}
-
-/** Answers whether the storage took it. */
-function writeItem(key: string, text: string): boolean {
-  try {
-    localStorage.setItem(key, text)
-    return true
-  } catch {
-    return false
   }
 }
 
@@ -171,11 +154,7 @@ export function clearAllChatDrafts(): void {
   drafts = {}
   isChangedHere = true
   forgetSignalDrafts()
-  try {
-    localStorage.removeItem(KEY)
-  } catch {
-    // What can't be removed can't have been written.
-  }
+  writeItem(KEY, null) // what can't be removed can't have been written
   void copy.save('', true)
 }
 

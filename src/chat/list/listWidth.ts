@@ -1,5 +1,6 @@
 import { bareJid } from '@/core/jid'
 import { isCompactDesktopWindow, isMobileShell } from '@/core/platform/detect'
+import { readItem, writeItem } from '@/core/storedItem'
 
 export const CHAT_LIST_DEFAULT_WIDTH = 280
 export const CHAT_LIST_MIN_WIDTH = 176
@@ -23,19 +24,10 @@ export const chatListWidthKey = (account: string): string =>
   `tremzor:chat-list-width:v1:${encodeURIComponent(bareJid(account.trim()))}`
 
 export function loadChatListWidth(key: string): number {
-  try {
-    const width = Number(localStorage.getItem(key))
-    if (width >= CHAT_LIST_MIN_WIDTH && width <= WIDEST_STORED) return Math.round(width)
-  } catch {
-    // as if none was chosen
-  }
-  return CHAT_LIST_DEFAULT_WIDTH
+  const width = Number(readItem(key))
+  return width >= CHAT_LIST_MIN_WIDTH && width <= WIDEST_STORED ? Math.round(width) : CHAT_LIST_DEFAULT_WIDTH
 }
 
 export function saveChatListWidth(key: string, width: number): void {
-  try {
-    localStorage.setItem(key, String(width))
-  } catch {
-    // it holds for this run
-  }
+  writeItem(key, String(width)) // if not, it holds for this run
 }

@@ -1,24 +1,12 @@
 import { observableStore } from '@/core/observableStore'
+import { readItem, writeItem } from '@/core/storedItem'
 
 const STORAGE_KEY = 'tremzor.guest'
 
-function stored(): boolean {
-  try {
-    return localStorage.getItem(STORAGE_KEY) === '1'
-  } catch {
-    return false
-  }
-}
-
 /** Whether the program is used without an account. */
-export const useGuestMode = observableStore<boolean>(stored)
+export const useGuestMode = observableStore<boolean>(() => readItem(STORAGE_KEY) === '1')
 
 export function setGuestMode(on: boolean): void {
-  try {
-    if (on) localStorage.setItem(STORAGE_KEY, '1')
-    else localStorage.removeItem(STORAGE_KEY)
-  } catch {
-    // until the page is closed, then
-  }
+  writeItem(STORAGE_KEY, on ? '1' : null) // where nothing can be stored, it holds until the page is closed
   useGuestMode.setState(on, true)
 }

@@ -6,6 +6,7 @@ import { log } from '@/core/log/logger'
 import { readStoredState } from '@/core/observableStore'
 import type { PlatformBridge, SavedAccountRecord } from '@/core/platform/bridgeTypes'
 import { syncRadarAccount } from '@/core/ports'
+import { readItem } from '@/core/storedItem'
 
 const ACCOUNT_KEY = 'tremzorchat-account'
 
@@ -63,13 +64,7 @@ async function readAccount(): Promise<SavedAccountRecord | null> {
 /**
  * Whether the profile takes time: a shell has to bring it, or there is an account whose password has to be decrypted.
  */
-export function isProfileAwaited(): boolean {
-  try {
-    return profileBridge() !== undefined || localStorage.getItem(ACCOUNT_KEY) !== null
-  } catch {
-    return false
-  }
-}
+export const isProfileAwaited = (): boolean => profileBridge() !== undefined || readItem(ACCOUNT_KEY) !== null
 
 /** The saved account and settings of this device. Never fails; at worst the profile is empty. */
 export async function loadProfile(): Promise<SavedProfile> {

@@ -1,5 +1,6 @@
 import { keepItem } from '@/core/keptStorage'
 import { signal } from '@/core/signal'
+import { parseItem } from '@/core/storedItem'
 
 /** Screen modules keep their things in local storage under this. */
 export const MODULE_STORAGE_PREFIX = 'tremzor.channels.'
@@ -18,13 +19,7 @@ export function createSettings(): ModuleSettings {
   const listeners = signal<Parameters<Listener>>()
   const storageKey = (key: string) => `${MODULE_STORAGE_PREFIX}setting.${key}`
   return {
-    get(key) {
-      try {
-        return JSON.parse(localStorage.getItem(storageKey(key)) ?? '')
-      } catch {
-        return undefined
-      }
-    },
+    get: (key) => parseItem(storageKey(key)),
     set(key, value) {
       try {
         keepItem(storageKey(key), JSON.stringify(value))

@@ -1,3 +1,5 @@
+import { writeItem } from '@/core/storedItem'
+
 /** What went wrong lately on this device, by tab and kind only: no texts, names or addresses. Must never log. */
 
 export const LOCAL_ERROR_AREAS = [
@@ -101,11 +103,7 @@ export function reportLocalError(area: LocalErrorArea, code: LocalErrorCode): vo
   const count = Math.min(MAX_COUNT, (last?.count ?? 0) + 1)
   const rest = old.filter((entry) => entry !== last && now - entry.at < MAX_AGE_MS)
   entries = [{ at: now, area, code, count }, ...rest].slice(0, MAX_ENTRIES)
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(entries))
-  } catch {
-    // The journal goes on in memory.
-  }
+  writeItem(STORAGE_KEY, JSON.stringify(entries)) // if not, the journal goes on in memory
   notify()
 }
 

@@ -2,6 +2,7 @@ import { log } from '@/core/log/logger'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import type { Settings } from '@/core/settings/defaults'
 import { useSettings } from '@/core/settings/settingsStore'
+import { writeItem } from '@/core/storedItem'
 import { MOTION_MODES, type PaletteId } from '@/core/theme/palettes'
 
 /** The looks that the installer offers, with the palette behind each. */
@@ -30,12 +31,7 @@ export async function applyInstallerPrefs(): Promise<void> {
     void bridge.setCloseToTray?.(prefs.closeToTray)
   }
   patch(changes)
-  if (typeof prefs.agreement === 'string' && prefs.agreement) {
-    try {
-      localStorage.setItem('tremzor.agreement', prefs.agreement)
-    } catch {
-      // The agreement was given in the installer; this is only a note of it.
-    }
-  }
+  // The agreement was given in the installer; this is only a note of it.
+  if (typeof prefs.agreement === 'string' && prefs.agreement) writeItem('tremzor.agreement', prefs.agreement)
   log.info('app', 'настройки из установщика применены', prefs)
 }

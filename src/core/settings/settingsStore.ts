@@ -11,6 +11,7 @@ import { botTokenSeal } from '@/core/settings/botTokenSeal'
 import { type Settings, SETTINGS_DEFAULTS } from '@/core/settings/defaults'
 import { normalizeSetting, normalizeSettings, normalizeSystemSoundVolume } from '@/core/settings/normalize'
 import { settingsFromProfile } from '@/core/settings/profileCopy'
+import { readItem, writeItem } from '@/core/storedItem'
 
 const STORAGE_KEY = 'tremzorchat-settings'
 const MIRROR_DELAY_MS = 300
@@ -127,15 +128,7 @@ function takeStoredToken(token: unknown): Partial<Settings> {
 }
 
 /** The program starts with the computer unless the user decides otherwise. Answers whether nothing was decided yet. */
-function endFirstRun(): boolean {
-  try {
-    if (localStorage.getItem('tc_autostart_v1') !== null) return false
-    localStorage.setItem('tc_autostart_v1', '1')
-    return true
-  } catch {
-    return false
-  }
-}
+const endFirstRun = (): boolean => readItem('tc_autostart_v1') === null && writeItem('tc_autostart_v1', '1')
 
 /** What keeps the microphone shut in another tab. This one goes on as it is, but its record mustn't undo that. */
 const closedElsewhere = new Set<string>()

@@ -1,4 +1,5 @@
 import { redactLogText } from '@/core/log/redaction'
+import { parseItem, writeItem } from '@/core/storedItem'
 import {
   isOmemoTraceId,
   OMEMO_TRACE_MAX_AGE_MS,
@@ -21,11 +22,7 @@ export function storeFailedDecryptions(traces: Iterable<ProcessTrace>): Set<stri
     .filter(({ steps }) => steps.some(({ kind }) => kind === 'error'))
     .toSorted((a, b) => a.startedAt - b.startedAt)
     .slice(-PERSISTED_TRACE_LIMIT)
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(failed))
-  } catch {
-    // They are still in memory.
-  }
+  writeItem(STORAGE_KEY, JSON.stringify(failed)) // if not, they are still in memory
   return new Set(failed.map(({ id }) => id))
 }
 
@@ -53,10 +50,6 @@ function restoredTrace(value: unknown): ProcessTrace[] {
 }
 
 export function restoreFailedDecryptions(): ProcessTrace[] {
-  try {
-    const list: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '[]')
-    return Array.isArray(list) ? list.slice(-PERSISTED_TRACE_LIMIT).flatMap(restoredTrace) : []
-  } catch {
-    return []
-  }
+  const list = parseItem(STORAGE_KEY)
+  return Array.isArray(list) ? list.slice(-PERSISTED_TRACE_LIMIT).flatMap(restoredTrace) : []
 }

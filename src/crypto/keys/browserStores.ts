@@ -1,5 +1,6 @@
 import { log } from '@/core/log/logger'
 import { nextTask } from '@/core/nextTask'
+import { parseItem, readItem, writeItem } from '@/core/storedItem'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import { hasDatabase, readFromDatabase, writeToDatabase } from './omemoDatabase'
 import { isSealed, openSnapshot, sealedFromText, sealedToText, type SealedOmemoSnapshot } from './sealedSnapshot'
@@ -62,31 +63,15 @@ export async function readDatabaseSnapshot(account: string): Promise<StoreRead> 
 
 /** The sequence number of the local copy, without opening it. */
 export function storedLocalSeq(account: string): number {
-  try {
-    const value = JSON.parse(localStorage.getItem(localKey(account)) ?? 'null') as OmemoSnapshot | null
-    return isSealed(value) ? value.seq : snapshotSeq(value)
-  } catch {
-    return 0
-  }
+  const value = parseItem(localKey(account)) as OmemoSnapshot | null | undefined
+  return isSealed(value) ? value.seq : snapshotSeq(value)
 }
 
 /** The sequence number of the last snapshot that the shell took; 0 without a shell. */
-export function storedShellSeq(account: string): number {
-  try {
-    return snapshotSeq({ __seq: Number(localStorage.getItem(shellSeqKey(account))) })
-  } catch {
-    return 0
-  }
-}
+export const storedShellSeq = (account: string): number =>
+  snapshotSeq({ __seq: Number(readItem(shellSeqKey(account))) })
 
-export function noteShellSeq(account: string, seq: number): boolean {
-  try {
-    localStorage.setItem(shellSeqKey(account), String(seq))
-    return true
-  } catch {
-    return false
-  }
-}
+export const noteShellSeq = (account: string, seq: number): boolean => writeItem(shellSeqKey(account), String(seq))
 
 /** Both writers answer whether the copy is stored now. */
 export function writeLocalSnapshot(account: string, sealed: SealedOmemoSnapshot): boolean {

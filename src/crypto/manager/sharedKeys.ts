@@ -8,6 +8,7 @@ import { loadPart } from '@/core/partMissing'
 import { serverNow } from '@/core/serverTime'
 import { findByAnyId } from '@/core/session/messageIndex'
 import { messagesWith } from '@/core/session/storedMessages'
+import { readItem, writeItem } from '@/core/storedItem'
 import { areKeysFromFile, ownTextsKnownSince } from '@/crypto/keys/accountKeys'
 import { omemo } from '@/crypto/manager/managerState'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -52,20 +53,10 @@ export function noteSentElsewhere(message: Element, stamp: number | undefined): 
   else setTimeout(judge, SECOND_COPY_MS)
 }
 
-function toldAt(account: string): number {
-  try {
-    return Number(localStorage.getItem(toldKey(account))) || 0
-  } catch {
-    return 0
-  }
-}
+const toldAt = (account: string) => Number(readItem(toldKey(account))) || 0
 
 function tell(account: string): void {
-  try {
-    localStorage.setItem(toldKey(account), String(serverNow()))
-  } catch {
-    // the user is told again at the next start
-  }
+  writeItem(toldKey(account), String(serverNow())) // if not, the user is told again at the next start
   // Whoever has the password can put this device's id on a message of his own.
   const way = areKeysFromFile(account)
     ? 'Войдите заново на том, с которого его перенесли: там появится такая же кнопка.'

@@ -1,3 +1,4 @@
+import { readItem, writeItem } from '@/core/storedItem'
 import { changeNotice, followStorage } from '@/link/changeNotice'
 import { isLinkNumber, isPlainRecord, storedJid } from '@/link/storedForms'
 import { LINK_KINDS, type LinkKind } from '@/link/frames/packet'
@@ -108,12 +109,7 @@ function parseStored(text: string): RawBook {
 
 /** Parsed once per stored text: lists ask for it at every change of a contact. */
 function readStored(key: string): RawBook {
-  let text: string
-  try {
-    text = localStorage.getItem(key) ?? ''
-  } catch {
-    return EMPTY
-  }
+  const text = readItem(key) ?? ''
   if (lastRead?.key !== key || lastRead.text !== text) lastRead = { key, text, book: parseStored(text) }
   return lastRead.book
 }
@@ -157,12 +153,8 @@ export function storeLinkCard(account: string, value: LinkCard, now = Date.now()
     },
     now,
   )
-  try {
-    localStorage.setItem(key, JSON.stringify(book))
-    unsaved.delete(key)
-  } catch {
-    unsaved.set(key, book)
-  }
+  if (writeItem(key, JSON.stringify(book))) unsaved.delete(key)
+  else unsaved.set(key, book)
   changes.tell()
   return book.quarantinedUntil || book.conflicts.some(({ id }) => id === card.id) ? 'ambiguous' : 'stored'
 }

@@ -1,4 +1,5 @@
 import { bareJid, localPart } from '@/core/jid'
+import { writeItem } from '@/core/storedItem'
 import { changeNotice } from '@/link/changeNotice'
 import { isLinkNumber, isPlainRecord, readStoredEntries } from '@/link/storedForms'
 
@@ -38,11 +39,7 @@ function write(account: string, links: readonly RecentLink[]): void {
   const all = readAll()
   if (links.length) all.set(account, links)
   else all.delete(account)
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(all)))
-  } catch {
-    // A shortcut is missing then, no more.
-  }
+  writeItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(all))) // if not, a shortcut is missing, no more
   changes.tell()
 }
 

@@ -1,5 +1,6 @@
 import { itemsCopy } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
+import { readItem } from '@/core/storedItem'
 import { isLinkDeviceNumber, newDeviceNumber } from '@/link/device/deviceNumber'
 import { isLinkPin, parsePinHash } from '@/link/device/pinHash'
 
@@ -44,13 +45,7 @@ function parseEnrollment(text: string | null): LinkEnrollment | null {
 }
 
 /** Without making one. */
-export function readEnrollment(owner: string): LinkEnrollment | null {
-  try {
-    return parseEnrollment(localStorage.getItem(KEY + owner))
-  } catch {
-    return null
-  }
-}
+export const readEnrollment = (owner: string): LinkEnrollment | null => parseEnrollment(readItem(KEY + owner))
 
 /** A password that was switched off or changed mustn't open the computer again. The number in use stays. */
 const copy = itemsCopy('tremzor.link.enrollments', KEY, (key, text) => {

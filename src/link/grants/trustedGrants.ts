@@ -1,4 +1,5 @@
 import { decisionsRestored, itemsCopy } from '@/core/decisionCopy'
+import { writeItem } from '@/core/storedItem'
 import { changeNotice, followStorage } from '@/link/changeNotice'
 import {
   type GrantAuditEvent,
@@ -84,12 +85,7 @@ function saveTrustedState(
   const entry: GrantAuditEvent = { id: crypto.randomUUID(), peer, mode, event, at: Date.now() }
   const store = (audit: readonly GrantAuditEvent[]) => {
     const next: TrustedAccessState = { ...state, grants, audit }
-    try {
-      localStorage.setItem(place.key, JSON.stringify(next))
-      return true
-    } catch {
-      return false
-    }
+    return writeItem(place.key, JSON.stringify(next))
   }
   // A full storage mustn't keep a door open: without the older entries there is always room to take a grant back.
   if (!store([entry, ...state.audit].slice(0, MAX_AUDIT)) && !(event === 'revoked' && store([entry]))) return false

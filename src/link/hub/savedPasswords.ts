@@ -1,5 +1,6 @@
 import { decryptSecret, encryptSecret } from '@/core/account/secretSeal'
 import { fromBase64, toBase64 } from '@/core/bytes'
+import { writeItem } from '@/core/storedItem'
 import { changeNotice } from '@/link/changeNotice'
 import { isLinkPin } from '@/link/device/pinHash'
 import { isPlainRecord, readStoredEntries } from '@/link/storedForms'
@@ -22,11 +23,7 @@ const readAll = () => readStoredEntries(STORAGE_KEY)
 function write(change: (pins: Map<string, unknown>) => void): void {
   const pins = readAll()
   change(pins)
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(pins)))
-  } catch {
-    // It is asked for again, then.
-  }
+  writeItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(pins))) // if not, it is asked for again
   changes.tell()
 }
 

@@ -1,3 +1,4 @@
+import { writeItem } from '@/core/storedItem'
 import { changeNotice } from '@/link/changeNotice'
 import { linkPairScope } from '@/link/pairing/pairScope'
 
@@ -51,11 +52,7 @@ export function replaceCachedPairs(prefix: string, pairs: Iterable<[string, { pe
 
 /** Tells every window of the program. */
 export function broadcastLinkPairChange(scope: string): void {
-  try {
-    localStorage.setItem(CHANGE_KEY, scope)
-    localStorage.removeItem(CHANGE_KEY)
-  } catch {
-    // the other windows find out when they load their pairs
-  }
+  writeItem(CHANGE_KEY, scope) // if not, the other windows find out when they load their pairs
+  writeItem(CHANGE_KEY, null)
   notifyLinkPairListeners()
 }

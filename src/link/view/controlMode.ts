@@ -1,4 +1,5 @@
 import { keepItem } from '@/core/keptStorage'
+import { readItem } from '@/core/storedItem'
 
 /** touchpad: a finger moves the pointer from where it is; direct: it is the pointer; pan: it moves the picture. */
 export type LinkControlMode = 'touchpad' | 'direct' | 'pan'
@@ -6,12 +7,7 @@ export type LinkControlMode = 'touchpad' | 'direct' | 'pan'
 const LINK_CONTROL_MODE_KEY = 'tremzor.link.controlMode' // of the device, whoever is signed in
 
 export function readLinkControlMode(isMobile: boolean): LinkControlMode {
-  let stored: string | null = null
-  try {
-    stored = localStorage.getItem(LINK_CONTROL_MODE_KEY)
-  } catch {
-    // A refused storage holds nothing.
-  }
+  const stored = readItem(LINK_CONTROL_MODE_KEY)
   if (stored === 'touchpad' || stored === 'direct' || stored === 'pan') return stored
   return isMobile ? 'touchpad' : 'direct'
 }

@@ -1,19 +1,14 @@
 import { localPart } from '@/core/jid'
 import { keepItem } from '@/core/keptStorage'
 import { useSession } from '@/core/session/sessionStore'
+import { readItem } from '@/core/storedItem'
 
 /* How the user appears on everybody's map. Kept on this device, for all accounts. */
 
 const ICON_KEY = 'tc_geo_icon'
 const NICK_KEY = 'tc_geo_nick'
 
-function read(key: string): string {
-  try {
-    return localStorage.getItem(key) ?? ''
-  } catch {
-    return ''
-  }
-}
+const read = (key: string) => readItem(key) ?? ''
 
 function write(key: string, value: string): void {
   try {

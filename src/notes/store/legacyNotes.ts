@@ -1,3 +1,4 @@
+import { readItem, writeItem } from '@/core/storedItem'
 import { mergeVaults } from '@/notes/store/mergeVaults'
 import { flushVault } from '@/notes/store/noteSaver'
 import { emptyVault, isStoredNote, type Note, serializeVault } from '@/notes/store/vaultFormat'
@@ -43,13 +44,7 @@ const legacySources = (): LegacySource[] => LEGACY_KEYS.map(readSource).filter((
 export const legacyNotes = (): readonly Note[] =>
   legacySources().reduce((vault, { notes }) => mergeVaults(vault, liveNotes(notes)), emptyVault()).notes
 
-function hasDeclined(account: string): boolean {
-  try {
-    return localStorage.getItem(declinedKey(account)) === '1'
-  } catch {
-    return false
-  }
-}
+const hasDeclined = (account: string) => readItem(declinedKey(account)) === '1'
 
 const isOffered = (account: string, declined: boolean): boolean =>
   accountOf(account) !== NO_ACCOUNT && hasDeclined(account) === declined && legacyNotes().length > 0
@@ -58,21 +53,9 @@ const isOffered = (account: string, declined: boolean): boolean =>
 export const legacyQuestion = (account: string): boolean => isOffered(account, false)
 export const legacyDeclined = (account: string): boolean => isOffered(account, true)
 
-export function declineLegacy(account: string): void {
-  try {
-    localStorage.setItem(declinedKey(account), '1')
-  } catch {
-    // the question comes again
-  }
-}
-
-export function reaskLegacy(account: string): void {
-  try {
-    localStorage.removeItem(declinedKey(account))
-  } catch {
-    // stays declined
-  }
-}
+/** Where nothing can be stored, the question comes again. */
+export const declineLegacy = (account: string): void => void writeItem(declinedKey(account), '1')
+export const reaskLegacy = (account: string): void => void writeItem(declinedKey(account), null)
 
 /** Moves the old notes into the account's. They go only once they are surely there. */
 export async function adoptLegacy(account: string, stillValid = (): boolean => true): Promise<WriteStatus> {
@@ -106,11 +89,7 @@ async function moveIn(account: string): Promise<WriteStatus> {
   const stored = await vaultOnDisk(account)
   if (stored !== 'ok') return stored
   if (serializeVault(readCurrentVault(account)) !== serializeVault(merged)) return 'error'
-  for (const { key, raw } of sources)
-    try {
-      if (localStorage.getItem(key) === raw) localStorage.removeItem(key)
-    } catch {
-      // offered again, and then merged without a second copy
-    }
+  // What can't be removed is offered again, and then merged without a second copy.
+  for (const { key, raw } of sources) if (readItem(key) === raw) writeItem(key, null)
   return 'ok'
 }

@@ -2,6 +2,7 @@ import { ensureAndroidMicPermission, inspectAndroidCallPermissions } from '@/cal
 import { CALL_SOUNDS } from '@/core/notify/soundTables'
 import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { useSettings } from '@/core/settings/settingsStore'
+import { readItem, writeItem } from '@/core/storedItem'
 import { areNotificationsAllowed, initLocalNotifications } from '@/settings/android/chatNotifications'
 import {
   getBatteryOptimizationState,
@@ -16,12 +17,7 @@ const ASKED_KEY = 'tc_asked_battery'
 /** Once on each device, and never again when that can't be noted. */
 async function askForBattery(): Promise<void> {
   if ((await getBatteryOptimizationState()) !== false) return
-  try {
-    if (localStorage.getItem(ASKED_KEY)) return
-    localStorage.setItem(ASKED_KEY, '1')
-  } catch {
-    return
-  }
+  if (readItem(ASKED_KEY) || !writeItem(ASKED_KEY, '1')) return
   await requestIgnoreBatteryOptimization()
 }
 

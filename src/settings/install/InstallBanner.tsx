@@ -3,6 +3,7 @@ import { showMissingPart } from '@/core/notify/showFailure'
 import { loadPart } from '@/core/partMissing'
 import { isMobileShell } from '@/core/platform/detect'
 import { askPersistentStorage } from '@/core/platform/persistentStorage'
+import { readItem, writeItem } from '@/core/storedItem'
 import { Button } from '@/look/controls/Button'
 import { Notice } from '@/look/controls/Notice'
 import { InstallCoach } from '@/settings/install/InstallCoach'
@@ -17,12 +18,8 @@ const INSTALL_HIDE_MS = 7 * DAY_MS
 const IOS_INSTALL_HIDE_MS = 2 * DAY_MS
 
 function installBannerHidden(): boolean {
-  try {
-    const until = Number(localStorage.getItem(HIDDEN_KEY))
-    return Number.isFinite(until) && until > Date.now()
-  } catch {
-    return false
-  }
+  const until = Number(readItem(HIDDEN_KEY))
+  return Number.isFinite(until) && until > Date.now()
 }
 
 const notificationPermission = (): NotificationPermission | undefined =>
@@ -69,11 +66,7 @@ export function InstallBanner({ atLogin }: { atLogin: boolean }) {
 
   const ios = isIos()
   const later = () => {
-    try {
-      localStorage.setItem(HIDDEN_KEY, String(Date.now() + (ios ? IOS_INSTALL_HIDE_MS : INSTALL_HIDE_MS)))
-    } catch {
-      // until the page is loaded anew, then
-    }
+    writeItem(HIDDEN_KEY, String(Date.now() + (ios ? IOS_INSTALL_HIDE_MS : INSTALL_HIDE_MS)))
     setHidden(true)
     setCoachOpen(false)
   }

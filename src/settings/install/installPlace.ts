@@ -1,3 +1,5 @@
+import { readItem, writeItem } from '@/core/storedItem'
+
 const DONE_KEY = 'tc_ios_home_done'
 
 /** Whether the page runs from its icon on the home screen. */
@@ -19,22 +21,13 @@ export const isIos = (): boolean =>
 export const isInAppBrowser = (): boolean =>
   /fban|fbav|instagram|line\/|micromessenger|whatsapp|tiktok|snapchat|gsa\/|; wv\)/i.test(navigator.userAgent)
 
-export function markIosHomeDone(): void {
-  try {
-    localStorage.setItem(DONE_KEY, '1')
-  } catch {
-    // The invitation comes again.
-  }
-}
+/** Where nothing can be stored, the invitation comes again. */
+export const markIosHomeDone = (): void => void writeItem(DONE_KEY, '1')
 
 export function iosHomeDone(): boolean {
   if (isStandalone()) {
     markIosHomeDone()
     return true
   }
-  try {
-    return localStorage.getItem(DONE_KEY) === '1'
-  } catch {
-    return false
-  }
+  return readItem(DONE_KEY) === '1'
 }

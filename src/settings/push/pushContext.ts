@@ -2,6 +2,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { port } from '@/core/ports'
+import { readItem, writeItem } from '@/core/storedItem'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 
@@ -57,22 +58,14 @@ const nodes = new Map<string, string>()
 
 function nodeFor(account: string): string {
   const key = accountKey(NODE_KEY, account)
-  try {
-    const stored = localStorage.getItem(key)
-    if (stored && /^dev-[a-z\d-]{16,96}$/.test(stored)) return stored
-  } catch {
-    // One for this run, then.
-  }
+  const stored = readItem(key)
+  if (stored && /^dev-[a-z\d-]{16,96}$/.test(stored)) return stored
   const known = nodes.get(account)
   if (known) return known
   const bytes = crypto.getRandomValues(new Uint8Array(16))
   const node = `dev-${Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')}`
   nodes.set(account, node)
-  try {
-    localStorage.setItem(key, node)
-  } catch {
-    // as above
-  }
+  writeItem(key, node) // if not, it is one for this run
   return node
 }
 

@@ -3,6 +3,7 @@ import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { parseItem, writeItem } from '@/core/storedItem'
 import {
   appendRadarHistory,
   moscowTime,
@@ -39,27 +40,18 @@ function loadState(): WebRadarState {
     lastHeartbeat: 0,
     queue: [],
   }
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '{}')
-    if (!stored || typeof stored !== 'object') return empty
-    const sound = Object.entries(stored).filter(
-      ([key, value]) => key in empty && typeof value === typeof empty[key as keyof WebRadarState],
-    )
-    const state = { ...empty, ...Object.fromEntries(sound) } as WebRadarState
-    const isQueued = (entry: unknown) => typeof (entry as { queuedAt?: unknown } | null)?.queuedAt === 'number'
-    return { ...state, queue: Array.isArray(state.queue) ? state.queue.filter(isQueued) : [] }
-  } catch {
-    return empty
-  }
+  const stored = parseItem(STORAGE_KEY)
+  if (!stored || typeof stored !== 'object') return empty
+  const sound = Object.entries(stored).filter(
+    ([key, value]) => key in empty && typeof value === typeof empty[key as keyof WebRadarState],
+  )
+  const state = { ...empty, ...Object.fromEntries(sound) } as WebRadarState
+  const isQueued = (entry: unknown) => typeof (entry as { queuedAt?: unknown } | null)?.queuedAt === 'number'
+  return { ...state, queue: Array.isArray(state.queue) ? state.queue.filter(isQueued) : [] }
 }
 
-function saveState(state: WebRadarState): void {
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(state))
-  } catch {
-    // The next measurement begins afresh.
-  }
-}
+/** Where nothing can be stored, the next measurement begins afresh. */
+const saveState = (state: WebRadarState) => writeItem(STORAGE_KEY, JSON.stringify(state))
 
 async function probeHttps(address: string): Promise<RadarHit> {
   const started = performance.now()

@@ -1,3 +1,5 @@
+import { parseItem, writeItem } from '@/core/storedItem'
+
 /** What happened to the connection and to updates, for the user. */
 export interface StatusJournalEntry {
   /** Of the latest occurrence, in ms. */
@@ -30,18 +32,10 @@ function readEntry(value: unknown): StatusJournalEntry[] {
 }
 
 export function loadJournal(): StatusJournalEntry[] {
-  try {
-    const list: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '[]')
-    return Array.isArray(list) ? list.flatMap(readEntry).slice(-STORED) : []
-  } catch {
-    return []
-  }
+  const list = parseItem(STORAGE_KEY)
+  return Array.isArray(list) ? list.flatMap(readEntry).slice(-STORED) : []
 }
 
-export function saveJournal(list: readonly StatusJournalEntry[]): void {
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(list.slice(-STORED)))
-  } catch {
-    // It goes on in memory.
-  }
-}
+/** Where nothing can be stored, it goes on in memory. */
+export const saveJournal = (list: readonly StatusJournalEntry[]): void =>
+  void writeItem(STORAGE_KEY, JSON.stringify(list.slice(-STORED)))

@@ -12,6 +12,7 @@ import { findSameIdentity } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { findReplayed } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { readItem, writeItem } from '@/core/storedItem'
 import { messagesWith } from '@/core/session/storedMessages'
 import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
@@ -39,13 +40,7 @@ const storageKey = (room: string) => `tremzorchat-room-sync:${bareJid(useSession
 const unsaved = new Map<string, string>()
 let saveTimer: ReturnType<typeof setTimeout> | undefined
 
-function newestKnown(room: string): string | null {
-  try {
-    return unsaved.get(storageKey(room)) ?? localStorage.getItem(storageKey(room))
-  } catch {
-    return null
-  }
-}
+const newestKnown = (room: string) => unsaved.get(storageKey(room)) ?? readItem(storageKey(room))
 
 function setNewestKnown(room: string, archiveId: string): void {
   unsaved.set(storageKey(room), archiveId)
@@ -57,14 +52,9 @@ async function saveNewestKnown(): Promise<void> {
   saveTimer = undefined
   const saving = [...unsaved]
   if (!(await flushLocalHistoryNow())) return
-  try {
-    for (const [key, archiveId] of saving) {
-      localStorage.setItem(key, archiveId)
-      if (unsaved.get(key) === archiveId) unsaved.delete(key)
-    }
-  } catch {
-    // the next start reads a little more again
-  }
+  // Where nothing can be stored, the next start reads a little more again.
+  for (const [key, archiveId] of saving)
+    if (writeItem(key, archiveId) && unsaved.get(key) === archiveId) unsaved.delete(key)
 }
 
 /**
@@ -188,11 +178,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
 function forgetNewestKnown(room: string): void {
   complete.delete(room)
   unsaved.delete(storageKey(room))
-  try {
-    localStorage.removeItem(storageKey(room))
-  } catch {
-    // then nothing is stored
-  }
+  writeItem(storageKey(room), null)
 }
 
 /** Skips rooms without a gap, unless the keys have changed since they were read. */

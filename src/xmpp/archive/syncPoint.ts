@@ -1,4 +1,5 @@
 import { bareJid } from '@/core/jid'
+import { parseItem, writeItem } from '@/core/storedItem'
 
 /** How far this device has read the account's archive. */
 export interface ArchiveSyncPoint {
@@ -14,28 +15,18 @@ export interface ArchiveSyncPoint {
 const key = (account: string) => `tremzorchat-mam-sync:${bareJid(account)}`
 
 export function loadArchiveSyncPoint(account: string): ArchiveSyncPoint {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(key(account)) ?? '{}')
-    if (!stored || typeof stored !== 'object') return {}
-    const { lastId, lastTs, archiveOnly, device } = stored as Record<string, unknown>
-    return {
-      ...(typeof lastId === 'string' && lastId && { lastId }),
-      ...(typeof lastTs === 'number' && Number.isFinite(lastTs) && { lastTs }),
-      ...(archiveOnly === true && { archiveOnly }),
-      ...(Number.isSafeInteger(device) && { device: device as number }),
-    }
-  } catch {
-    return {}
+  const { lastId, lastTs, archiveOnly, device } = (parseItem(key(account)) ?? {}) as Record<string, unknown>
+  return {
+    ...(typeof lastId === 'string' && lastId && { lastId }),
+    ...(typeof lastTs === 'number' && Number.isFinite(lastTs) && { lastTs }),
+    ...(archiveOnly === true && { archiveOnly }),
+    ...(Number.isSafeInteger(device) && { device: device as number }),
   }
 }
 
-export function saveArchiveSyncPoint(account: string, point: ArchiveSyncPoint): void {
-  try {
-    localStorage.setItem(key(account), JSON.stringify(point))
-  } catch {
-    // the next catch-up reads a little more again
-  }
-}
+/** Where nothing can be stored, the next catch-up reads a little more again. */
+export const saveArchiveSyncPoint = (account: string, point: ArchiveSyncPoint): void =>
+  void writeItem(key(account), JSON.stringify(point))
 
 /** Never goes back in time; null when there is nothing to write. */
 export function mergeArchiveSyncPoints(old: ArchiveSyncPoint, next: ArchiveSyncPoint): ArchiveSyncPoint | null {

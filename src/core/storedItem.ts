@@ -1,0 +1,33 @@
+/*
+ * Local storage for what the program can do without: a browser may refuse it, and it may be full. What the user would
+ * miss after a crash goes through `keepItem`.
+ */
+
+/** The item's text; null when there is none. */
+export function readItem(key: string): string | null {
+  try {
+    return localStorage.getItem(key)
+  } catch {
+    return null
+  }
+}
+
+/** What the item's text says; undefined when there is none, or it is damaged. */
+export function parseItem(key: string): unknown {
+  try {
+    return JSON.parse(localStorage.getItem(key) ?? '')
+  } catch {
+    return undefined
+  }
+}
+
+/** Null takes the item out. Answers whether that worked: otherwise the former one stays. */
+export function writeItem(key: string, text: string | null): boolean {
+  try {
+    if (text === null) localStorage.removeItem(key)
+    else localStorage.setItem(key, text)
+    return true
+  } catch {
+    return false
+  }
+}
