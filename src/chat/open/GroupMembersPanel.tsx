@@ -1,10 +1,10 @@
-import { useMemo } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { confirmAction } from '@/core/ask/confirm'
 import { showToast } from '@/core/notify/toast'
 import type { ReadingGap } from '@/crypto/manager/readingGap'
 import { useReadingGaps, WHY_UNREAD } from '@/crypto/screens/readingGaps'
-import { useAllowedPeople } from '@/crypto/screens/recipientsReview'
+import { useAllowedPeople, usePendingRecipients, useReviewPause } from '@/crypto/screens/recipientsReview'
 import { addRoomRecipient, removeRoomRecipient } from '@/crypto/trust/roomRecipients'
 import { Button } from '@/look/controls/Button'
 import { patchChatScreen } from '@/chat/chatScreenStore'
@@ -34,11 +34,11 @@ function readingState(allowed: boolean, gap: ReadingGap | undefined): string {
 }
 
 interface MemberProps {
-  account: string
   room: string
   member: MemberRow
   allowed: boolean
   gap?: ReadingGap
+  onDecide: (jid: string, allow: boolean) => Promise<void>
 }
 
 /** Lets somebody read what the user writes in the room, or no longer. The list may have moved under the press. */
@@ -52,7 +52,24 @@ async function changeReader(account: string, room: string, jid: string, allow: b
   }
 }
 
-function Member({ account, room, member, allowed, gap }: MemberProps) {
+/** What waits leaves that long after a decision: the list may stay open, and nothing later in the chat overtakes it. */
+const NEXT_DECISION_MS = 15_000
+
+/** Lets the user decide about several people before what waits leaves for the first of them. */
+function useDecisions(account: string, room: string): MemberProps['onDecide'] {
+  const [isDeciding, setDeciding] = useState(false)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const pending = usePendingRecipients(account, room)
+  useReviewPause(room, isDeciding && pending !== '')
+  return async (jid, allow) => {
+    clearTimeout(timer.current)
+    setDeciding(true)
+    await changeReader(account, room, jid, allow)
+    timer.current = setTimeout(() => setDeciding(false), NEXT_DECISION_MS)
+  }
+}
+
+function Member({ room, member, allowed, gap, onDecide }: MemberProps) {
   const { nick, realJid, affiliation, online, isMe } = member
   const color = useNickColor(room, nick)
   const detail = [realJid, affiliation && (AFFILIATIONS[affiliation] ?? affiliation)].filter(Boolean).join(' · ')
@@ -86,7 +103,7 @@ function Member({ account, room, member, allowed, gap }: MemberProps) {
           off={!allowed}
           aria-pressed={allowed}
           label={`Показывать мои сообщения: ${nick}`}
-          onClick={() => void changeReader(account, room, realJid, !allowed)}
+          onClick={() => void onDecide(realJid, !allowed)}
         />
       )}
     </li>
@@ -100,6 +117,7 @@ export const refreshMembers = (room: string): void => void fetchMucRoster(room).
 export function GroupMembersPanel({ room, account }: { room: Contact; account: string }) {
   const allowed = useAllowedPeople(account, room.jid)
   const gaps = useReadingGaps(allowed)
+  const decide = useDecisions(account, room.jid)
   const rows = useMemo(() => memberRows(room, account, allowed), [room, account, allowed])
   return (
     <aside className="open-chat-members" aria-label="Участники">
@@ -118,11 +136,11 @@ export function GroupMembersPanel({ room, account }: { room: Contact; account: s
         {rows.map((member) => (
           <Member
             key={member.key}
-            account={account}
             room={room.jid}
             member={member}
             allowed={allowed.has(member.realJid ?? '')}
             gap={gaps.get(member.realJid ?? '')}
+            onDecide={decide}
           />
         ))}
       </ul>

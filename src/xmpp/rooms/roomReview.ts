@@ -7,17 +7,24 @@ import { flushFileOutbox } from '@/xmpp/ports'
  * would be sent after the first approval, and nobody else could ever read them.
  */
 
-/** When the review of a room began. */
-const reviews = new Map<string, number>()
+interface Review {
+  room: string
+  since: number
+}
+
+/** A dialog may lie over a list in which the user decides too. */
+const reviews = new Set<Review>()
 
 /** To be called when the list is shown; the returned function, when it closes. */
 export function beginReview(room: string): () => void {
-  reviews.set(bareJid(room), serverNow())
+  const review = { room: bareJid(room), since: serverNow() }
+  reviews.add(review)
   return () => {
-    reviews.delete(bareJid(room))
+    reviews.delete(review)
     void flushFileOutbox()
   }
 }
 
 /** Whether a message that was written at that time must wait for the end of the review. */
-export const awaitsReview = (room: string, ts = 0): boolean => ts < (reviews.get(bareJid(room)) ?? 0)
+export const awaitsReview = (room: string, ts = 0): boolean =>
+  [...reviews].some((review) => review.room === bareJid(room) && ts < review.since)
