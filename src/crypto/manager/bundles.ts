@@ -31,7 +31,7 @@ export function noteUnusableKeys(jid: string, deviceId: number): void {
   keysLearned.tell()
 }
 
-/** Since when devices of somebody lack their keys. New ones don't begin anew: texts would wait for him for ever. */
+/** By person: since when a device lacks keys. Another one doesn't restart it, or messages would wait for ever. */
 const keylessSince = new Map<string, number>()
 
 /** The device can't be written to, however long one waits. */
@@ -49,8 +49,8 @@ export function isDeadDevice(jid: string, deviceId: number): boolean {
   return missed !== undefined && missed.count >= 2 && missed.lastAt - missed.firstAt >= DEAD_AFTER_MS
 }
 
-/** A dead device is looked at now and then, not for every message. */
-export function isSurelyDead(jid: string, deviceId: number): boolean {
+/** Then its keys aren't asked for again yet: a dead device is looked at now and then, not for every message. */
+export function wasFoundDeadLately(jid: string, deviceId: number): boolean {
   const missed = misses.get(deviceKey(jid, deviceId))
   return isDeadDevice(jid, deviceId) && Date.now() - missed!.lastAt < DEAD_AFTER_MS
 }

@@ -4,7 +4,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { resetDeadWorker } from '@/crypto/keys/accountKeys'
 import { workerBatch, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
-import { fetchBundle, hasNoUsableKeys, isDeadDevice, isSurelyDead } from '@/crypto/manager/bundles'
+import { fetchBundle, hasNoUsableKeys, isDeadDevice, wasFoundDeadLately } from '@/crypto/manager/bundles'
 import { fetchDeviceList, getOwnDirectRoster, isDeviceListAnswered, knownDeviceIds } from '@/crypto/manager/deviceLists'
 import { companionElements, encryptedElement } from '@/crypto/manager/encryptedElement'
 import { DeviceListOutdated, EncryptRefused, OmemoRecipientTrustRequired } from '@/crypto/manager/encryptRefusal'
@@ -160,7 +160,7 @@ async function encryptFor(
 async function lookAtNewDevices(people: readonly string[]): Promise<void> {
   const isServed = (jid: string) => (id: number) => isTrustedDevice(jid, id) && !hasNoUsableKeys(jid, id)
   const isNew = (jid: string) => (id: number) =>
-    !isTrustedDevice(jid, id) && refusedAt(jid, id) === undefined && !isSurelyDead(jid, id)
+    !isTrustedDevice(jid, id) && refusedAt(jid, id) === undefined && !wasFoundDeadLately(jid, id)
   const doubtful = people.filter((jid) => !knownDeviceIds(jid).some(isServed(jid)))
   await Promise.all(
     doubtful.flatMap((jid) =>

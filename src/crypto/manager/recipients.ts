@@ -120,7 +120,7 @@ function demandDecisions(
   const doubtful = new Set(skipped.map(({ jid }) => jid))
   const waiting = people.filter((jid) => doubtful.has(jid) && !served.has(jid) && !cannotRead(jid))
   if (waiting.length === 0) return
-  // Anybody can list a number. Without keys there is nothing to decide, and the text goes once that is sure.
+  // Anybody can list a made-up device. Once it is sure that it has no keys, the message goes without a decision.
   for (const { jid, deviceId } of skipped)
     if (waiting.includes(jid) && !hasNoUsableKeys(jid, deviceId)) void fetchBundle(jid, deviceId)
   const names = memberNames(peer, waiting)

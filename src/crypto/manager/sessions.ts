@@ -2,7 +2,7 @@ import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { workerHasSession, workerProcessPreKey } from '@/crypto/keys/workerOperations'
-import { fetchBundle, isSurelyDead, noteUnusableKeys } from '@/crypto/manager/bundles'
+import { fetchBundle, noteUnusableKeys, wasFoundDeadLately } from '@/crypto/manager/bundles'
 import { captureOperation, deviceKey, omemo } from '@/crypto/manager/managerState'
 import { sessionErrors } from '@/crypto/manager/sessionErrors'
 import { adoptVerifiedDevice, canEncryptToDevice, isVerifiedRosterDevice } from '@/crypto/trust/deviceTrust'
@@ -50,7 +50,7 @@ async function ensureSessionOnce(jid: string, deviceId: number, given?: PeerBund
     const exists = await workerHasSession(account, bareJid(jid), deviceId)
     if (omemo.account !== account) return false
     if (!exists) {
-      if (!isSurelyDead(jid, deviceId)) bundle ??= (await fetchBundle(jid, deviceId)) ?? undefined
+      if (!wasFoundDeadLately(jid, deviceId)) bundle ??= (await fetchBundle(jid, deviceId)) ?? undefined
       if (omemo.account !== account) return false
       if (!bundle) return refuse('bundle не получен с сервера')
       await workerProcessPreKey(account, bareJid(jid), deviceId, bundle)

@@ -3,8 +3,8 @@ import { HIDDEN_BODY_PREFIXES } from '@/core/protocol/hiddenBody'
 import {
   ConnectionChanged,
   DeliveryUnconfirmed,
-  KeysNotLoaded,
   KeysElsewhere,
+  KeysNotLoaded,
   MemberUnconfirmed,
   NoReadersYet,
   TextOmemoTrustRequired,

@@ -86,19 +86,19 @@ export function createTextOutbox(hooks: OutboxHooks) {
    * Attempts under way, by message id. `hasNews`: somebody's devices changed or were decided about since it began.
    * `isWritten`: the message was written, and the server hasn't confirmed it yet.
    */
-  const trials = new Map<string, { hasNews: boolean; isWritten: boolean }>()
+  const underway = new Map<string, { hasNews: boolean; isWritten: boolean }>()
   let resumeTimer: ReturnType<typeof setTimeout> | undefined
   let wasOnline = false
 
   const items = () => texts?.items() ?? []
   const mayHaveLeft = (item: OutboxItem) =>
-    trials.has(item.id) || item.wireAttempted !== false || item.wentPlain || texts?.isDoubtful(item)
+    underway.has(item.id) || item.wireAttempted !== false || item.wentPlain || texts?.isDoubtful(item)
 
   const turns = textTurns({
     account: () => texts?.account ?? '',
     online: () => hooks.online(),
     now,
-    next: () => nextItems(items()).filter(({ id }) => !trials.has(id)),
+    next: () => nextItems(items()).filter(({ id }) => !underway.has(id)),
     reading: () => texts?.reading(),
     attempt,
   })
@@ -107,7 +107,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     const online = hooks.online()
     const first = new Map(nextItems(items()).map((item) => [item.to, item]))
     const phaseOf = (item: OutboxItem) => {
-      const phase = outboxPhase(item, trials.has(item.id), online)
+      const phase = outboxPhase(item, underway.has(item.id), online)
       // It waits for the same as the one before it in its chat.
       return phase === 'waiting' && online ? (first.get(item.to)?.held?.for ?? phase) : phase
     }
@@ -168,28 +168,28 @@ export function createTextOutbox(hooks: OutboxHooks) {
     /** The account's current queue: it was loaded again if the user signed out and in. */
     const kept = () => (texts?.account === begunWith.account ? texts : begunWith)
     const isStillWanted = () => kept() === texts && texts.find(item.id) !== undefined
-    const trial = { hasNews: false, isWritten: false }
+    const running = { hasNews: false, isWritten: false }
     let leaveTheLine = () => {}
-    trials.set(item.id, trial)
+    underway.set(item.id, running)
     publish()
     try {
       if (hooks.defer?.(item)) return begunWith.put({ ...item, nextAt: now() + DEFER_MS })
       await hooks.transmit(item, async (mayStillGo) => {
         await begunWith.saved()
-        trial.hasNews = false
+        running.hasNews = false
         leaveTheLine = await turns.takeTheLine() // a dead connection blocks it for half a minute
         // People who were allowed meanwhile have no key to the encrypted message.
-        const isUpToDate = !trial.hasNews && mayStillGo()
-        trial.isWritten = isStillWanted() && hooks.online() && isUpToDate && mayBeWritten(item, kept())
-        return trial.isWritten
+        const isUpToDate = !running.hasNews && mayStillGo()
+        running.isWritten = isStillWanted() && hooks.online() && isUpToDate && mayBeWritten(item, kept())
+        return running.isWritten
       })
       while (kept().reading()) await kept().reading()
       kept().noteLeft(item.id)
     } catch (error) {
-      if (isStillWanted()) settleFailure(item.id, error, trial.hasNews)
+      if (isStillWanted()) settleFailure(item.id, error, running.hasNews)
     } finally {
       leaveTheLine()
-      trials.delete(item.id)
+      underway.delete(item.id)
       publish()
     }
   }
@@ -211,11 +211,11 @@ export function createTextOutbox(hooks: OutboxHooks) {
     const kept = current()
     const isMeant = ({ to }: OutboxItem) => peer === undefined || bareJid(to) === bareJid(peer)
     for (const item of items().filter(isMeant)) {
-      const trial = trials.get(item.id)
-      if (trial) trial.hasNews = true
+      const running = underway.get(item.id)
+      if (running) running.hasNews = true
     }
     const resumes = (item: OutboxItem) =>
-      (item.held || item.nextAt === Infinity) && !item.failed && !trials.has(item.id) && isMeant(item)
+      (item.held || item.nextAt === Infinity) && !item.failed && !underway.has(item.id) && isMeant(item)
     if (!items().some(resumes)) return
     const resume = (item: OutboxItem) => (isParked(item) ? unpark(item, now()) : { ...item, nextAt: now() })
     kept?.replace(items().map((item) => (resumes(item) ? resume(item) : item)))
@@ -260,13 +260,13 @@ export function createTextOutbox(hooks: OutboxHooks) {
     flush,
     has: (id: string): boolean => current()?.find(id) !== undefined,
     /** Whether the message will be sent again, although the server may have it from an earlier attempt. */
-    leavesAgain: (id: string): boolean => texts?.find(id)?.wireAttempted === true && !trials.get(id)?.isWritten,
+    leavesAgain: (id: string): boolean => texts?.find(id)?.wireAttempted === true && !underway.get(id)?.isWritten,
     /** Whether the server accepted this message lately. */
     hasLeft: (id: string): boolean => texts?.hasLeft(id) ?? false,
     retryNow(id: string): void {
       const kept = current()
       const item = kept?.find(id)
-      if (!kept || !item || trials.has(id)) return
+      if (!kept || !item || underway.has(id)) return
       kept.claim(id)
       kept.put(resetItem(item, now()))
       publish()
@@ -295,11 +295,11 @@ export function createTextOutbox(hooks: OutboxHooks) {
       while (mine?.reading()) await mine.reading()
       await turns.over(mine?.find(id)?.to ?? '') // a message that waits for its reader is tried again and again
       const item = mine?.find(id)
-      if (!mine || mine !== texts || !item || !isPlaintextCandidate(item) || trials.has(id))
+      if (!mine || mine !== texts || !item || !isPlaintextCandidate(item) || underway.has(id))
         throw new Error('Сообщение уже отправляется или больше не ждёт шифрования.')
       // Stored as failed: after a crash the user decides again.
       const handedOver = { ...item, failed: true, held: undefined, nextAt: Infinity }
-      trials.set(id, { hasNews: false, isWritten: false })
+      underway.set(id, { hasNews: false, isWritten: false })
       mine.put(handedOver)
       publish()
       try {
@@ -307,7 +307,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
         const owner = texts?.account === mine.account ? texts : mine
         owner.noteLeft(id)
       } finally {
-        trials.delete(id)
+        underway.delete(id)
         publish()
         turns.wakeForNext()
       }
@@ -315,7 +315,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     /** A receipt came: a message that was sent unencrypted, and looks as if it had failed, did arrive. */
     noteArrived(id: string, reader: string): void {
       const item = texts?.find(id)
-      if (!item?.wentPlain || trials.has(id) || !sameBareJid(item.to, reader)) return
+      if (!item?.wentPlain || underway.has(id) || !sameBareJid(item.to, reader)) return
       texts?.noteLeft(id)
       publish()
     },

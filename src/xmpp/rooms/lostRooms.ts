@@ -7,7 +7,7 @@ import { mucLost } from '@/xmpp/rooms/roomState'
 
 /** Status codes: the service shuts down, or can't reach the user. Nobody removed him. */
 const LOST_CODES = ['332', '333']
-/** Mostly the connection breaks in the next moment, and the next one joins all rooms anyway. */
+/** Usually the connection breaks right after, and the next one joins all rooms anyway. */
 const LINE_GOES_MS = 2000
 
 export const isLoss = (codes: ReadonlySet<string | undefined>): boolean => LOST_CODES.some((code) => codes.has(code))

@@ -13,8 +13,8 @@ import { noteSent } from '@/xmpp/history/sentTexts'
 import {
   ConnectionChanged,
   DeliveryUnconfirmed,
-  KeysNotLoaded,
   KeysElsewhere,
+  KeysNotLoaded,
   KeysNotSaved,
   MemberUnconfirmed,
   NoReadersYet,
