@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 
 const anna = 'anna@kavinta.test'
@@ -17,7 +17,7 @@ const textsOf = (page: Awaited<ReturnType<typeof openPage>>) => page.readMemoryI
 
 beforeEach(() => {
   localStorage.clear()
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
 })
 
 test('a crash takes nothing that was made in the last minute, and brings nothing back', async () => {

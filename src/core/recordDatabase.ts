@@ -13,17 +13,10 @@ export async function changeRecord(
   change: (stored: unknown) => unknown,
   durability: IDBTransactionDurability = 'default',
 ): Promise<void> {
-  const transaction = (await openDatabase()).transaction('records', 'readwrite', { durability })
-  await new Promise<void>((resolve, reject) => {
-    const records = transaction.objectStore('records')
-    const request = records.get(key) as IDBRequest<unknown>
-    request.onsuccess = () => {
-      const changed = change(request.result)
-      if (changed !== undefined) records.put(changed, key)
-    }
-    const fail = () => reject(transaction.error ?? new Error('record not stored'))
-    transaction.oncomplete = () => resolve()
-    transaction.onerror = fail
-    transaction.onabort = fail
-  })
+  const { store, done } = (await openDatabase()).transaction('records', 'readwrite', { durability })
+  const replace = async () => {
+    const changed = change(await store.get(key))
+    if (changed !== undefined) await store.put(changed, key)
+  }
+  await Promise.all([replace(), done])
 }

@@ -1,8 +1,7 @@
-import { IDBFactory } from 'fake-indexeddb'
-import { vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 
 /** A device without secrets, whose storage for them works. */
 export function testSecrets(): void {
   localStorage.clear()
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
 }

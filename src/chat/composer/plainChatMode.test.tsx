@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 
 const chat = ['anna@kavinta.test', 'boris@kavinta.test'] as const
@@ -10,7 +10,7 @@ async function openPage() {
 }
 
 test('whoever switched encryption on again finds it on after a crash', async () => {
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   const first = await openPage()
   first.setPlainChatMode(...chat, true)
   await untilInDatabase('tremzor.plain-chat', '"1"')

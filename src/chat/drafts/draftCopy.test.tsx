@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 
 const anna = 'anna@kavinta.test'
@@ -19,7 +19,7 @@ const record = async (): Promise<string> => {
 }
 
 test('a crash takes nothing that was typed and brings back nothing that was sent; the copy is sealed', async () => {
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   localStorage.clear()
   const first = await openPage()
   first.claimChatDrafts(anna)

@@ -1,6 +1,7 @@
-import { IDBFactory, IDBKeyRange, IDBObjectStore } from 'fake-indexeddb'
+import { IDBObjectStore } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { sealAnswer } from '@/xmpp/testing/sealAnswer'
@@ -14,8 +15,7 @@ let sent: Element[]
 
 beforeEach(() => {
   sent = []
-  vi.stubGlobal('indexedDB', new IDBFactory())
-  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  emptyDatabases()
 })
 afterEach(() => vi.unstubAllGlobals())
 

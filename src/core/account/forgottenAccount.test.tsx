@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 
 const ITEM = 'tremzorchat-account'
@@ -15,7 +15,7 @@ test.each([
   ['had his password forgotten', null, null],
 ])('whoever %s is not signed in again after a crash', async (_name, decision, left) => {
   localStorage.clear()
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   const first = await openPage()
   await first.saveAccount(alice)
   const browserDies = localStorageOnDisk()

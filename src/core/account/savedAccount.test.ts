@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { isProfileAwaited, loadProfile, saveAccount } from '@/core/account/savedAccount'
 import { openSecret, sealSecret } from '@/core/account/secretSeal'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
@@ -19,7 +19,7 @@ beforeEach(() => {
     setItem: (key: string, value: string) => items.set(key, value),
     removeItem: (key: string) => items.delete(key),
   })
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   vi.stubGlobal('window', { tremzorchat: bridge })
 })
 afterEach(() => vi.unstubAllGlobals())
@@ -34,7 +34,7 @@ test('a password that is not to be remembered, or can no longer be opened, is go
   await saveAccount({ ...alice, rememberPassword: false })
   expect((await loadProfile()).account).not.toHaveProperty('password')
   await saveAccount(alice)
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   expect((await loadProfile()).account).toMatchObject({ user: 'alice', rememberPassword: false })
 })
 

@@ -1,3 +1,4 @@
+import { type IDBPDatabase, openDB } from 'idb'
 import { type Bytes, concatBytes, fromBase64, toBase64 } from '@/core/bytes'
 import { withTimeout } from '@/core/withTimeout'
 
@@ -10,39 +11,22 @@ const KEY_ID = 'secretSealKey'
 /** A browser's database may never answer, and the way to the login form leads through here. */
 const PATIENCE_MS = 15_000
 
-function requestResult<T>(request: IDBRequest<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result)
-    request.onerror = () => reject(request.error ?? new Error('key storage failed'))
-  })
-}
-
-function openKeyDatabase(): Promise<IDBDatabase> {
-  const request = indexedDB.open('tremzor-secrets', 1)
-  request.onupgradeneeded = () => request.result.createObjectStore(KEY_STORE)
-  return requestResult(request)
-}
-
-const readKey = (keys: IDBObjectStore) => requestResult<CryptoKey | undefined>(keys.get(KEY_ID))
-
-async function keepKey(database: IDBDatabase, fresh: CryptoKey): Promise<CryptoKey> {
-  const transaction = database.transaction(KEY_STORE, 'readwrite')
-  const kept = new Promise((resolve, reject) => {
-    transaction.oncomplete = resolve
-    transaction.onabort = () => reject(transaction.error ?? new Error('key storage failed'))
-  })
-  const keys = transaction.objectStore(KEY_STORE)
-  // Another window may have been faster; both must use the one key.
-  const other = await readKey(keys)
-  if (!other) keys.add(fresh, KEY_ID)
-  await kept
-  return other ?? fresh
+/** Keeps a new key, unless another window was faster: both must use the one key. */
+async function keepKey(database: IDBPDatabase, fresh: CryptoKey): Promise<CryptoKey> {
+  const { store, done } = database.transaction(KEY_STORE, 'readwrite')
+  const keep = async () => {
+    const other = (await store.get(KEY_ID)) as CryptoKey | undefined
+    if (!other) await store.add(fresh, KEY_ID)
+    return other ?? fresh
+  }
+  const [key] = await Promise.all([keep(), done])
+  return key
 }
 
 async function findKey(createMissing: boolean): Promise<CryptoKey | undefined> {
-  const database = await openKeyDatabase()
+  const database = await openDB('tremzor-secrets', 1, { upgrade: (fresh) => void fresh.createObjectStore(KEY_STORE) })
   try {
-    const key = await readKey(database.transaction(KEY_STORE).objectStore(KEY_STORE))
+    const key = (await database.get(KEY_STORE, KEY_ID)) as CryptoKey | undefined
     if (key || !createMissing) return key
     const fresh = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
     return await keepKey(database, fresh)

@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 import type { Chat } from '@/core/session/contact'
 
@@ -240,7 +240,7 @@ test.each(['died', 'is full'])(
   'a muted chat rings neither where the browser %s nor at the next start',
   async (fate) => {
     vi.useRealTimers()
-    vi.stubGlobal('indexedDB', new IDBFactory())
+    emptyDatabases()
     const prefs = await startedPrefs()
     prefs().setMute('vera@a.test', -1)
     prefs().touchChat('boris@a.test', 5)

@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 
 const me = 'anna@kavinta.test'
@@ -15,7 +15,7 @@ async function openPage() {
 }
 
 test('a chat that was cleared and removed stays so after a crash', async () => {
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   const first = await openPage()
   const browserDies = localStorageOnDisk()
   first.rememberDeleted(me, boris, [], 5000)
@@ -31,7 +31,7 @@ test('a chat that was cleared and removed stays so after a crash', async () => {
 })
 
 test('where local storage is full, a chat that was cleared and removed stays so, too', async () => {
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   localStorage.clear()
   const full = vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
     throw new DOMException('full', 'QuotaExceededError')

@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 
 async function openPage() {
@@ -11,7 +11,7 @@ async function openPage() {
 
 beforeEach(() => {
   localStorage.clear()
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
 })
 
 test('whoever hid his place, refused somebody or closed his microphone stays so after a crash', async () => {

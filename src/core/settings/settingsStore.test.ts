@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { DENIED_TELEGRAM_BOT } from '@/core/deployment'
 import type { PlatformBridge } from '@/core/platform/bridgeTypes'
 
@@ -13,7 +13,7 @@ beforeEach(() => {
     getItem: (key: string) => items.get(key) ?? null,
     setItem: (key: string, value: string) => items.set(key, value),
   })
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   vi.stubGlobal('window', Object.assign(new EventTarget(), { tremzorchat: bridge }))
 })
 

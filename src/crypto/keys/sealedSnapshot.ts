@@ -1,7 +1,7 @@
 import { fromBase64, toBase64, type Bytes } from '@/core/bytes'
 import { nextTask } from '@/core/nextTask'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
-import { addToDatabase, hasDatabase, readFromDatabase } from './omemoDatabase'
+import { hasDatabase, readFromDatabase, writeToDatabase } from './omemoDatabase'
 import { snapshotSeq } from './snapshotFacts'
 
 const FORMAT = 'tremzorchat-omemo-sealed:1'
@@ -24,7 +24,7 @@ async function loadSealKey(account: string): Promise<CryptoKey | undefined> {
 async function createSealKey(account: string): Promise<CryptoKey> {
   const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
   try {
-    await addToDatabase('sealKeys', account, key)
+    await writeToDatabase('sealKeys', account, key, 'add')
     return key
   } catch (error) {
     const first = await loadSealKey(account) // another copy was encrypted at the same moment

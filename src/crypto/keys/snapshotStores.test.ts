@@ -1,5 +1,6 @@
-import { IDBFactory, IDBObjectStore } from 'fake-indexeddb'
+import { IDBObjectStore } from 'fake-indexeddb'
 import { afterEach, expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import type { PlatformBridge } from '@/core/platform/bridgeTypes'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import { testDevice } from '@/crypto/testing/workerDevice'
@@ -44,7 +45,7 @@ test('a copy whose seal the browser lost is as good as none: the user is asked, 
   const browser = testBrowser()
   await (await browser.openPage()).workerEnsureIdentity(ACCOUNT)
   expect(browser.local.get(LOCAL_KEY)).toBeDefined()
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   await browser.openPage()
   const { loadDurableSnapshot } = await import('./snapshotStores')
   expect(await loadDurableSnapshot(ACCOUNT)).toEqual({})

@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import type { PlatformBridge } from '@/core/platform/bridgeTypes'
 import { handleWorkerRequest } from '@/crypto/worker/operations'
 import type { WorkerOp, WorkerRequest } from '@/crypto/worker/protocol'
@@ -50,7 +50,7 @@ export function testBrowser(bridge?: PlatformBridge) {
     setItem: (key: string, value: string) => local.set(key, value),
     removeItem: (key: string) => local.delete(key),
   })
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   vi.stubGlobal('Worker', testWorker(worker))
   vi.stubGlobal('window', Object.assign(page, { tremzorchat: bridge }))
   vi.stubGlobal('document', Object.assign(new EventTarget(), { hasFocus: () => true }))

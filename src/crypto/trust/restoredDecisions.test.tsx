@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 
 const ME = 'anna@kavinta.test'
@@ -17,7 +17,7 @@ async function openPage() {
 
 beforeEach(() => {
   localStorage.clear()
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
 })
 afterEach(() => {
   vi.useRealTimers()

@@ -1,6 +1,6 @@
-import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import fc from 'fast-check'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { toBase64Url } from '@/core/bytes'
 import { log } from '@/core/log/logger'
 import { tries } from '@/core/testing/tries'
@@ -19,8 +19,6 @@ import { type Element, xml } from '@/xmpp/client/createXmppClient'
 const anna = { jid: 'anna@kavinta.test', full: 'anna@kavinta.test/phone', number: '111111111' }
 const boris = { jid: 'boris@kavinta.test', full: 'boris@kavinta.test/desk', number: '222222222' }
 
-vi.stubGlobal('IDBKeyRange', IDBKeyRange)
-
 async function pairThem(): Promise<string> {
   const code = await createLinkCode(anna.jid, anna.number, boris.jid, boris.number)
   await acceptLinkCode(boris.jid, boris.number, anna.jid, ` ${code}\n`)
@@ -33,7 +31,7 @@ beforeEach(async () => {
   await revokeLinkPair(boris.jid, boris.number, anna.jid)
 })
 afterEach(() => vi.useRealTimers())
-vi.stubGlobal('indexedDB', new IDBFactory())
+emptyDatabases()
 
 const packet = (fields: Partial<LinkPacket> = {}): LinkPacket => ({
   action: 'hello',

@@ -1,5 +1,5 @@
-import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 
 const me = 'boris@kavinta.test'
@@ -29,8 +29,7 @@ async function openPage() {
 }
 
 test('an access that was taken back, and a password that was switched off, open nothing after a crash', async () => {
-  vi.stubGlobal('indexedDB', new IDBFactory())
-  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  emptyDatabases()
   const first = await openPage()
   await first.ready()
   const monitor = { sourceId: 'screen:1:0', displayId: '1', sourceName: 'Монитор 1' }
@@ -54,8 +53,7 @@ test('an access that was taken back, and a password that was switched off, open 
 })
 
 test('a full storage keeps no door open that its owner closes', async () => {
-  vi.stubGlobal('indexedDB', new IDBFactory())
-  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  emptyDatabases()
   localStorage.clear()
   const page = await openPage()
   await page.ready()

@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { decisionsRestored } from '@/core/decisionCopy'
 import type { TrustedAccessState } from '@/link/grants/grantRules'
 import {
@@ -38,7 +38,7 @@ const events = () => getGrantAudit(ME, HERE).map(({ event }) => event)
 const stored = () => JSON.parse(localStorage.getItem(KEY)!) as TrustedAccessState
 
 beforeAll(async () => {
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   await decisionsRestored()
 })
 beforeEach(() => {

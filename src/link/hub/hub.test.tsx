@@ -1,6 +1,6 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { act } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { useSession } from '@/core/session/sessionStore'
 import { storeLinkCard } from '@/link/book/deviceBook'
 import { enrolledLinkId } from '@/link/device/enrollment'
@@ -29,7 +29,7 @@ const NUMBER = '222333444'
 let unmount = () => {}
 beforeEach(() => {
   window.tremzorchat = { platform: 'win32' }
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   const contacts = [
     { jid: BORIS, name: 'Борис', subscription: 'both' },
     { jid: VERA, name: 'Вера', subscription: 'both' },

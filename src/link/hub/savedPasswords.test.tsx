@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { forgetPeerPin, hasPeerPin, readPeerPin, savePeerPin } from '@/link/hub/savedPasswords'
 
 const KEY = 'tremzor.link.peerPins'
@@ -7,7 +7,7 @@ const NUMBER = '123456789'
 
 beforeEach(() => {
   localStorage.clear()
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
 })
 
 it('comes back but is never readable in the storage, also when an older version left it so', async () => {
@@ -16,7 +16,7 @@ it('comes back but is never readable in the storage, also when an older version 
     expect(await readPeerPin(NUMBER)).toBe('654321')
     expect(localStorage.getItem(KEY)).not.toContain('654321')
   }
-  vi.stubGlobal('indexedDB', new IDBFactory()) // the key is gone
+  emptyDatabases() // the key is gone
   expect([hasPeerPin(NUMBER), await readPeerPin(NUMBER)]).toEqual([true, ''])
 })
 

@@ -34,13 +34,8 @@ const openLinkPairDb = keptDatabase('tremzor-paired-link-v1', (database) => data
 /** All times that two devices compare go by the reference clock: a question that is under way is waited for. */
 export const awaitReferenceClock = async (): Promise<void> => refreshReferenceClock()
 
-export async function readLinkPairRecord(scope: string): Promise<LinkPairRecord | undefined> {
-  const request = (await openLinkPairDb()).transaction(STORE).objectStore(STORE).get(scope)
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result as LinkPairRecord | undefined)
-    request.onerror = () => reject(request.error ?? new Error('no pair'))
-  })
-}
+export const readLinkPairRecord = async (scope: string): Promise<LinkPairRecord | undefined> =>
+  (await openLinkPairDb()).get(STORE, scope)
 
 /**
  * Replaces a record by what `change` makes of it, and no other window comes in between. Where `change` answers nothing,
@@ -50,20 +45,14 @@ export async function updateLinkPairRecord(
   scope: string,
   change: (record: LinkPairRecord) => LinkPairRecord | undefined,
 ): Promise<boolean> {
-  const transaction = (await openLinkPairDb()).transaction(STORE, 'readwrite')
-  return new Promise((resolve, reject) => {
-    const pairs = transaction.objectStore(STORE)
-    const request = pairs.get(scope) as IDBRequest<LinkPairRecord | undefined>
-    let wrote = false
-    request.onsuccess = () => {
-      const changed = change(request.result ?? {})
-      if (!changed) return
-      pairs.put(changed, scope)
-      wrote = true
-    }
-    transaction.oncomplete = () => resolve(wrote)
-    transaction.onabort = () => reject(transaction.error ?? new Error('pair not stored'))
-  })
+  const { store, done } = (await openLinkPairDb()).transaction(STORE, 'readwrite')
+  const replace = async () => {
+    const changed = change(((await store.get(scope)) as LinkPairRecord | undefined) ?? {})
+    if (changed) await store.put(changed, scope)
+    return Boolean(changed)
+  }
+  const [wrote] = await Promise.all([replace(), done])
+  return wrote
 }
 
 /** Takes a new pair, unless there is one already or its code was used before. */
@@ -96,18 +85,9 @@ export async function revokeLinkPair(own: string, number: string, peer: string):
 
 async function readPairs(prefix: string): Promise<[string, LinkPair][]> {
   const range = IDBKeyRange.bound(prefix, `${prefix}\uFFFF`)
-  const request = (await openLinkPairDb()).transaction(STORE).objectStore(STORE).openCursor(range)
-  const pairs: [string, LinkPair][] = []
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => {
-      const cursor = request.result
-      if (!cursor) return resolve(pairs)
-      const { pair } = cursor.value as LinkPairRecord
-      if (pair) pairs.push([cursor.key as string, pair])
-      cursor.continue()
-    }
-    request.onerror = () => reject(request.error ?? new Error('no pairs'))
-  })
+  const { store } = (await openLinkPairDb()).transaction(STORE)
+  const [scopes, records] = await Promise.all([store.getAllKeys(range), store.getAll(range)])
+  return (records as LinkPairRecord[]).flatMap(({ pair }, index) => (pair ? [[scopes[index] as string, pair]] : []))
 }
 
 /** Lets screens and checks know the pairs of this device. Those known before stay until that is settled. */

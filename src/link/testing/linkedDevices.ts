@@ -1,5 +1,5 @@
-import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { bareJid } from '@/core/jid'
 import type { PlatformBridge } from '@/core/platform/bridgeTypes'
 import type { DeskStartRequest } from '@/link/desk/transport'
@@ -168,6 +168,5 @@ export async function linkDevices(one: LinkedDevice, other: LinkedDevice): Promi
 }
 
 export function useTestBrowser(): void {
-  vi.stubGlobal('indexedDB', new IDBFactory())
-  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  emptyDatabases()
 }

@@ -1,12 +1,11 @@
-import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { expect, it, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { loadCachedAvatar, saveCachedAvatar } from '@/look/avatars/avatarCache'
 
 const removal = (updatedAt: number) => ({ id: '', dataUrl: null, updatedAt })
 
 it('keeps the latest 128 photos of each account', async () => {
-  vi.stubGlobal('indexedDB', new IDBFactory())
-  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  emptyDatabases()
   const [anna, boris] = ['Anna@a.test/phone', 'boris@a.test']
   await saveCachedAvatar(boris, 'friend0@a.test', removal(1))
   for (let n = 128; n >= 0; n--) await saveCachedAvatar(anna, `friend${n}@a.test`, removal(10 + n))

@@ -9,26 +9,17 @@ export const openAvatarCache = keptDatabase('tremzor-profile-avatars', (database
   database.createObjectStore('avatars', { keyPath: 'key' }).createIndex('ownerTime', ['owner', 'updatedAt']),
 )
 
-async function readStored(owner: string, contact: string): Promise<unknown> {
-  const transaction = (await openAvatarCache()).transaction('avatars')
-  return new Promise((resolve, reject) => {
-    const request = transaction.objectStore('avatars').get(`${owner}|${contact}`)
-    request.onsuccess = () => resolve(request.result)
-    request.onerror = () => reject(new Error('cache unavailable', { cause: request.error }))
-  })
-}
+const readStored = async (owner: string, contact: string): Promise<unknown> =>
+  (await openAvatarCache()).get('avatars', `${owner}|${contact}`)
 
 async function writeStored(owner: string, contact: string, record: AvatarRecord): Promise<void> {
-  const transaction = (await openAvatarCache()).transaction('avatars', 'readwrite')
-  const store = transaction.objectStore('avatars')
-  store.put({ ...record, owner, key: `${owner}|${contact}` })
-  const oldestFirst = store.index('ownerTime').getAllKeys(IDBKeyRange.bound([owner], [owner, Infinity]))
-  oldestFirst.onsuccess = () => {
-    for (const key of oldestFirst.result.slice(0, -AVATAR_CACHE_LIMIT)) store.delete(key)
+  const { store, done } = (await openAvatarCache()).transaction('avatars', 'readwrite')
+  const replace = async () => {
+    await store.put({ ...record, owner, key: `${owner}|${contact}` })
+    const oldestFirst = await store.index('ownerTime').getAllKeys(IDBKeyRange.bound([owner], [owner, Infinity]))
+    await Promise.all(oldestFirst.slice(0, -AVATAR_CACHE_LIMIT).map((key) => store.delete(key)))
   }
-  await new Promise<unknown>((resolve) => {
-    for (const end of ['complete', 'error', 'abort']) transaction.addEventListener(end, resolve)
-  })
+  await Promise.all([replace(), done])
 }
 
 /** Owner and contact, if both can have a photo. */

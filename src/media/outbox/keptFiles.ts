@@ -1,3 +1,4 @@
+import type { IDBPDatabase } from 'idb'
 import { decryptBytes, decryptSecret, encryptBytes, encryptSecret, type SealedBytes } from '@/core/account/secretSeal'
 import { keptDatabase } from '@/core/keptDatabase'
 import { log } from '@/core/log/logger'
@@ -39,19 +40,8 @@ const openDatabase = keptDatabase('tremzorchat-files', (database) => database.cr
 /** A browser's database may never answer, and the others wait behind it. */
 const PATIENCE_MS = 30_000
 
-const inFiles = <T>(mode: IDBTransactionMode, ask: (files: IDBObjectStore) => IDBRequest<T>): Promise<T> =>
-  withTimeout(askFiles(mode, ask), PATIENCE_MS, 'file storage silent')
-
-async function askFiles<T>(mode: IDBTransactionMode, ask: (files: IDBObjectStore) => IDBRequest<T>): Promise<T> {
-  const transaction = (await openDatabase()).transaction('files', mode)
-  return new Promise<T>((resolve, reject) => {
-    const request = ask(transaction.objectStore('files'))
-    const fail = () => reject(transaction.error ?? new Error('file not stored'))
-    transaction.oncomplete = () => resolve(request.result)
-    transaction.onerror = fail
-    transaction.onabort = fail
-  })
-}
+const inDatabase = <T>(ask: (database: IDBPDatabase) => Promise<T>): Promise<T> =>
+  withTimeout(openDatabase().then(ask), PATIENCE_MS, 'file storage silent')
 
 type FileId = Pick<WaitingFile, 'owner' | 'messageId'>
 const keyOf = ({ owner, messageId }: FileId) => [owner, messageId]
@@ -99,7 +89,7 @@ export function keepFile(waiting: WaitingFile): void {
         about: await encryptSecret(JSON.stringify({ ...about, link: notedLink(waiting.messageId) })),
         bytes: await encryptBytes(new Uint8Array(await file.arrayBuffer())),
       }
-      await inFiles('readwrite', (files) => files.put(stored, keyOf(waiting)))
+      await inDatabase((database) => database.put('files', stored, keyOf(waiting)))
       if (isNewest()) noteKept(waiting.messageId)
     } catch (error) {
       log.warn('upload', 'a waiting file is in memory only', error)
@@ -132,7 +122,7 @@ export function forgetFile(id: FileId): void {
   stored.delete(id.messageId)
   void inTurn(async () => {
     try {
-      await inFiles('readwrite', (files) => files.delete(keyOf(id)))
+      await inDatabase((database) => database.delete('files', keyOf(id)))
       localStorage.setItem(GONE_KEY, id.messageId)
     } catch (error) {
       log.warn('upload', 'a file that left was not forgotten', error)
@@ -148,7 +138,7 @@ export const onGoneElsewhere = (listener: (messageId: string) => void): void =>
 
 export async function forgetFilesOf(owner: string): Promise<void> {
   for (const [messageId, { waiting }] of unkept) if (waiting.owner === owner) noteKept(messageId)
-  await inTurn(() => inFiles('readwrite', (files) => files.delete(allOf(owner))))
+  await inTurn(() => inDatabase((database) => database.delete('files', allOf(owner))))
 }
 
 async function openFile({ about, bytes }: StoredFile): Promise<WaitingFile[]> {
@@ -165,7 +155,7 @@ async function openFile({ about, bytes }: StoredFile): Promise<WaitingFile[]> {
 export const readKeptFiles = (owner: string): Promise<WaitingFile[]> =>
   inTurn(async () => {
     try {
-      const stored = await inFiles('readonly', (files) => files.getAll(allOf(owner)) as IDBRequest<StoredFile[]>)
+      const stored: StoredFile[] = await inDatabase((database) => database.getAll('files', allOf(owner)))
       return (await Promise.all(stored.map(openFile))).flat()
     } catch (error) {
       log.warn('upload', 'waiting files not read', error)

@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { readStickerBlob } from '@/media/stickers/stickerBlobs'
 import { importBlobsAsPack, removePack, type StickerFile } from '@/media/stickers/stickerPacks'
 import { useStickerStore } from '@/media/stickers/stickerStore'
@@ -7,7 +7,7 @@ import { fetchTelegramStickerPack, parseTelegramStickerLink } from '@/media/stic
 
 const fresh = useStickerStore.getInitialState()
 beforeEach(() => {
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   useStickerStore.setState(fresh, true)
 })
 afterEach(() => {

@@ -33,34 +33,20 @@ const openRecognitionDb = keptDatabase('tremzor-tresic-recognition', (database) 
     .createIndex('account', 'account', { unique: false }),
 )
 
-/** Settles once the transaction is through, with what `work` answered. */
-async function inTracks<T>(mode: IDBTransactionMode, work: (tracks: IDBObjectStore) => () => T): Promise<T> {
-  const database = await openRecognitionDb()
-  return new Promise<T>((resolve, reject) => {
-    const transaction = database.transaction('tracks', mode)
-    const result = work(transaction.objectStore('tracks'))
-    transaction.oncomplete = () => resolve(result())
-    transaction.onabort = () => reject(transaction.error ?? new Error('fingerprints not stored'))
-  })
-}
-
-export const loadReferenceFingerprints = (account: string): Promise<ReferenceFingerprintRecord[]> =>
-  inTracks('readonly', (tracks) => {
-    const request = tracks.index('account').getAll(account) as IDBRequest<ReferenceFingerprintRecord[]>
-    return () => request.result
-  })
+export const loadReferenceFingerprints = async (account: string): Promise<ReferenceFingerprintRecord[]> =>
+  (await openRecognitionDb()).getAllFromIndex('tracks', 'account', account)
 
 /** Keeps the newest songs of the account. */
-export const storeReferenceFingerprint = (record: ReferenceFingerprintRecord): Promise<void> =>
-  inTracks('readwrite', (tracks) => {
-    tracks.put(record)
-    const request = tracks.index('account').getAll(record.account) as IDBRequest<ReferenceFingerprintRecord[]>
-    request.onsuccess = () => {
-      const newest = request.result.toSorted((a, b) => b.indexedAt - a.indexedAt)
-      for (const { account, id } of newest.slice(MAX_REFERENCE_FINGERPRINTS)) tracks.delete([account, id])
-    }
-    return () => {}
-  })
+export async function storeReferenceFingerprint(record: ReferenceFingerprintRecord): Promise<void> {
+  const { store, done } = (await openRecognitionDb()).transaction('tracks', 'readwrite')
+  const replace = async () => {
+    await store.put(record)
+    const all: ReferenceFingerprintRecord[] = await store.index('account').getAll(record.account)
+    const newest = all.toSorted((a, b) => b.indexedAt - a.indexedAt)
+    await Promise.all(newest.slice(MAX_REFERENCE_FINGERPRINTS).map(({ account, id }) => store.delete([account, id])))
+  }
+  await Promise.all([replace(), done])
+}
 
 /** The beginning of a song as the fingerprints need it. */
 export async function renderRecognitionSamples(buffer: AudioBuffer): Promise<Float32Array<ArrayBuffer>> {

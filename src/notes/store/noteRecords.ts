@@ -1,3 +1,4 @@
+import type { IDBPDatabase } from 'idb'
 import { keptDatabase } from '@/core/keptDatabase'
 import { withTimeout } from '@/core/withTimeout'
 import { isStoredNote, isStoredTrash, type Note, type NotesVault, type TrashedNote } from '@/notes/store/vaultFormat'
@@ -29,59 +30,46 @@ const openDatabase = keptDatabase(DATABASE, (database) => {
 })
 
 /** The open database; the first use waits for it. */
-export const notesDatabase = (): Promise<IDBDatabase> =>
+export const notesDatabase = (): Promise<IDBPDatabase> =>
   withTimeout(openDatabase(), PATIENCE_MS, 'the notes database takes too long')
 
-/** Resolves once the transaction is on the disk. */
-function finished(transaction: IDBTransaction): Promise<void> {
-  return new Promise((resolve, reject) => {
-    transaction.oncomplete = () => resolve()
-    // Follows every error of a request, and knows the reason only then.
-    transaction.onabort = () => reject(transaction.error ?? new Error('notes not stored'))
-  })
-}
-
-/** The same for a reading, which may take its time once the first answer has come. */
-async function finishedReading(transaction: IDBTransaction, first: IDBRequest): Promise<void> {
-  const end = finished(transaction)
-  const answer = new Promise((resolve) => (first.onsuccess = resolve))
-  await withTimeout(Promise.race([answer, end]), PATIENCE_MS, 'the notes database does not answer')
-  await end
-}
+/** For the first answer of a reading; what follows may take its time. */
+const soon = <T>(answer: Promise<T>): Promise<T> =>
+  withTimeout(answer, PATIENCE_MS, 'the notes database does not answer')
 
 const everyRecordOf = (account: string) => IDBKeyRange.bound([account], [account, []])
 const orderKey = (account: string) => [account, 'order']
 const saveKey = (account: string) => [account, 'save']
 
 export async function readStoredSave(account: string): Promise<number> {
-  const transaction = (await notesDatabase()).transaction(STATE, 'readonly')
-  const save = transaction.objectStore(STATE).get(saveKey(account)) as IDBRequest<number | undefined>
-  await finishedReading(transaction, save)
-  return save.result ?? 0
+  const save = (await soon((await notesDatabase()).get(STATE, saveKey(account)))) as number | undefined
+  return save ?? 0
 }
 
 /** Records that aren't sound stay where they are, unread. */
 export async function readNoteRecords(account: string): Promise<NoteRecords & { vault: NotesVault }> {
-  const transaction = (await notesDatabase()).transaction([RECORDS, STATE], 'readonly')
+  const transaction = (await notesDatabase()).transaction([RECORDS, STATE])
   const state = transaction.objectStore(STATE)
-  const save = state.get(saveKey(account)) as IDBRequest<number | undefined>
-  const order = state.get(orderKey(account)) as IDBRequest<readonly string[] | undefined>
-  const found = transaction.objectStore(RECORDS).getAll(everyRecordOf(account)) as IDBRequest<unknown[]>
-  await finishedReading(transaction, save)
+  const [save = 0, order = [], found] = (await Promise.all([
+    soon(state.get(saveKey(account))),
+    state.get(orderKey(account)),
+    transaction.objectStore(RECORDS).getAll(everyRecordOf(account)),
+    transaction.done,
+  ])) as [number | undefined, readonly string[] | undefined, unknown[], void]
 
   const live = new Map<string, Note>()
   const trash: TrashedNote[] = []
-  for (const entry of found.result)
+  for (const entry of found)
     if (isStoredNote(entry)) live.set(entry.id, entry)
     else if (isStoredTrash(entry)) trash.push(entry)
   const byId = new Map<string, Entry>([...live, ...trash.map((entry) => [entry.id, entry] as const)])
   const notes: Note[] = []
-  for (const id of [...(order.result ?? []), ...live.keys()]) {
+  for (const id of [...order, ...live.keys()]) {
     const note = live.get(id)
     if (note && live.delete(id)) notes.push(note)
   }
   trash.sort((a, b) => b.deletedAt - a.deletedAt)
-  return { vault: { v: 1, notes, trash }, byId, order: order.result ?? [], save: save.result ?? 0 }
+  return { vault: { v: 1, notes, trash }, byId, order, save }
 }
 
 const sameOrder = (a: readonly string[], b: readonly string[]) =>
@@ -92,7 +80,7 @@ const sameOrder = (a: readonly string[], b: readonly string[]) =>
  * transactions run. This one begins at once.
  */
 export async function writeNoteRecords(
-  database: IDBDatabase,
+  database: IDBPDatabase,
   account: string,
   { notes, trash }: NotesVault,
   befores: readonly NoteRecords[],
@@ -107,20 +95,21 @@ export async function writeNoteRecords(
     byId.set(entry.id, entry)
     if (befores.some((before) => before.byId.get(entry.id) !== entry)) changed.push(entry)
   }
-  const putFrom = (start: number) => {
-    let last: IDBRequest | undefined
-    for (const entry of changed.slice(start, start + PORTION)) last = records.put(entry, [account, entry.id])
-    // The transaction stays open as long as one request follows the other.
-    if (last && start + PORTION < changed.length) last.onsuccess = () => putFrom(start + PORTION)
-    else transaction.commit() // else it ends with a page that closes
+  const putAll = async () => {
+    let next = 0
+    do {
+      const puts = changed.slice(next, (next += PORTION)).map((entry) => records.put(entry, [account, entry.id]))
+      if (next >= changed.length) transaction.commit() // else it ends with a page that closes
+      await Promise.all(puts)
+    } while (next < changed.length)
   }
-  for (const before of befores) for (const id of before.byId.keys()) if (!byId.has(id)) records.delete([account, id])
   const order = notes.map(({ id }) => id)
-  if (befores.some((before) => !sameOrder(order, before.order))) state.put(order, orderKey(account))
-  state.put(save, saveKey(account))
-  putFrom(0)
+  const gone = new Set(befores.flatMap((before) => [...before.byId.keys()].filter((id) => !byId.has(id))))
+  const requests: Promise<unknown>[] = [...gone].map((id) => records.delete([account, id]))
+  if (befores.some((before) => !sameOrder(order, before.order))) requests.push(state.put(order, orderKey(account)))
+  requests.push(state.put(save, saveKey(account)), putAll())
   const expected = { byId, order, save }
   onStart(expected)
-  await finished(transaction)
+  await Promise.all([...requests, transaction.done])
   return expected
 }

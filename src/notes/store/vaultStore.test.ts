@@ -1,5 +1,5 @@
 import fc from 'fast-check'
-import { IDBKeyRange, IDBObjectStore } from 'fake-indexeddb'
+import { IDBObjectStore } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { tries } from '@/core/testing/tries'
 import { testBrowser } from '@/crypto/testing/browser'
@@ -11,7 +11,6 @@ const KEY = `tremzor.zozazud.v1:${ACCOUNT}`
 let browser: ReturnType<typeof testBrowser>
 beforeEach(() => {
   browser = testBrowser()
-  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
   vi.spyOn(Date, 'now').mockReturnValue(1000)
 })
 afterEach(() => {
@@ -205,10 +204,10 @@ it('while another tab holds the database the notes open from local storage', asy
   const { notesDatabase } = await import('@/notes/store/noteRecords')
   const held = (await notesDatabase()).transaction(['records', 'state'], 'readwrite').objectStore('state')
   let isHeld = true
-  const hold = () => {
-    if (isHeld) held.get('').onsuccess = hold
+  const hold = async () => {
+    while (isHeld) await held.get('')
   }
-  hold()
+  void hold()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const opened = next.openVault(ACCOUNT)
   await vi.advanceTimersByTimeAsync(3000)

@@ -1,3 +1,4 @@
+import type { IDBPDatabase } from 'idb'
 import { signal } from '@/core/signal'
 import { log } from '@/core/log/logger'
 import {
@@ -50,7 +51,7 @@ export interface EditBase {
 }
 
 const known = new Map<string, KnownVault>()
-const records = new Map<string, NoteRecords & { database: IDBDatabase }>()
+const records = new Map<string, NoteRecords & { database: IDBPDatabase }>()
 /** Writes into the database that aren't finished, and what it has after each. */
 const underWay = new Map<string, Set<NoteRecords>>()
 const transactions = new Map<string, Promise<WriteStatus>>()
@@ -135,7 +136,7 @@ export async function openVault(account: string): Promise<void> {
     const before = storedText(key)
     const savesBefore = saves.get(key)
     let stored: Awaited<ReturnType<typeof readNoteRecords>>
-    let database: IDBDatabase
+    let database: IDBPDatabase
     try {
       stored = await readNoteRecords(key)
       database = await notesDatabase()

@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, expect, it, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { accountReset } from '@/core/account/accountReset'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -17,7 +17,7 @@ const changeAccount = () => {
 }
 
 it('the token comes back with its account each time, and one whose key is gone leaves room for another', async () => {
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   useSettings.getState().patch({ passportRelayUrl: 'https://relay.test' })
   useSession.setState({ jid: 'anna@a.test/phone' })
   savePassportSession('token-7')
@@ -29,7 +29,7 @@ it('the token comes back with its account each time, and one whose key is gone l
     expect(getPassportToken()).toBe('token-7')
   }
 
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   changeAccount()
   expect(isTokenOpening()).toBe(true)
   await passportTokenReady()

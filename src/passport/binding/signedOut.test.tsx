@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 
 async function openPage() {
@@ -18,7 +18,7 @@ async function openPage() {
 
 beforeEach(() => {
   localStorage.clear()
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
 })
 
 test('a crash right after signing out brings back neither the names of the contacts nor the passport', async () => {

@@ -1,6 +1,6 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { accountReset } from '@/core/account/accountReset'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -10,7 +10,7 @@ import { beginTelegramBind, setTelegramHandle } from '@/passport/binding/telegra
 import { TelegramBinding } from '@/passport/card/TelegramBinding'
 
 beforeEach(() => {
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   useSettings.getState().patch({ passportRelayUrl: 'https://relay.test' })
   useSession.setState({ jid: 'anna@a.test/phone' })
 })

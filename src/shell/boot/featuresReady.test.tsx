@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 
 const anna = 'anna@kavinta.test'
@@ -14,7 +14,7 @@ async function startProgram() {
 }
 
 test('what was written and decided last before a crash is there when the chats open, and for nobody else', async () => {
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   localStorage.clear()
   const first = await startProgram()
   first.claimChatDrafts(anna)

@@ -1,10 +1,10 @@
-import { IDBFactory } from 'fake-indexeddb'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { keepCalls, readCalls } from '@/xmpp/history/callRecords'
 
 test('nobody pushes the missed calls of others out, however often he calls', async () => {
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   const me = 'ivan@a.test'
   const callsOf = (from: string, count: number, ts: number) =>
     Array.from({ length: count }, (_, n): ChatMessage => ({

@@ -1,5 +1,5 @@
-import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
 const me = 'ivan@a.test'
@@ -234,7 +234,7 @@ test('without a store of the shell the history is ready at once', async () => {
 })
 
 test('without a store of the shell missed calls alone come back, at their time, until they are deleted', async () => {
-  vi.stubGlobal('indexedDB', new IDBFactory())
+  emptyDatabases()
   const petr = 'petr@a.test'
   const call = (id: string, ts: number, from = olga) => message(id, ts, { from, callEvent: 'missed' })
   const first = await started()
