@@ -53,6 +53,8 @@ export const removeBookmark = port((_room: string): Promise<void> => Promise.res
 export const forgetContacts = port((_people: readonly string[]): void => {})
 export const dropQueuedText = port((_messageId: string): void => {})
 export const dropQueuedChat = port((_peer: string): void => {})
+/** Whether a message will be sent again, although the server may have it from an earlier attempt. */
+export const leavesAgain = port((_messageId: string): boolean => false)
 
 /** A toast came or went. */
 export const toastsChanged = port((): void => {})

@@ -3,11 +3,12 @@ import {
   dropQueuedChat as dropChatSlot,
   dropQueuedText as dropTextSlot,
   leaveMuc as leaveMucSlot,
+  leavesAgain,
   removeBookmark as removeBookmarkSlot,
 } from '@/core/ports'
 import { handleMdsEvent } from '@/xmpp/markers/displayedSync'
 import { closeChatNotifications } from '@/xmpp/notify/notificationPolicy'
-import { dropQueuedChat, dropQueuedText } from '@/xmpp/outbox/textOutbox'
+import { activeTextOutbox, dropQueuedChat, dropQueuedText } from '@/xmpp/outbox/textOutbox'
 import { eventTakers, waitingFiles } from '@/xmpp/ports'
 import { followBookmarks, removeBookmark } from '@/xmpp/rooms/bookmarks'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
@@ -24,6 +25,7 @@ export function wireMessaging(): void {
     dropQueuedChat(peer)
     waitingFiles.dropChat(peer)
   })
+  leavesAgain.connect((id) => activeTextOutbox()?.leavesAgain(id) === true)
   eventTakers.join(handleMdsEvent)
   eventTakers.join(followBookmarks)
   leaveMucSlot.connect(leaveMuc)

@@ -1,6 +1,7 @@
 import { bareJid } from '@/core/jid'
 import { inOneChange } from '@/core/observableStore'
 import { isAnyOpeningBelow, placeAtEnd } from '@/core/places/messagePlaces'
+import { leavesAgain } from '@/core/ports'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoomJid } from '@/core/session/contactOf'
@@ -59,7 +60,7 @@ export function placeByConfirmation(id: string, peer: string): void {
  * They stand below it, or whoever reads it would seem to have read them too. One that will be sent again may have been
  * there before: whoever reads that one hasn't read the other device's.
  */
-export function followOtherDevice(peer: string, leavesAgain: (id: string) => boolean): void {
+export function followOtherDevice(peer: string): void {
   const waiting = messagesWith(peer).filter((message) => isWaiting(message) && !leavesAgain(message.id))
   if (waiting.length > 0) moveToEnd(peer, waiting)
 }

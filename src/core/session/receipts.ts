@@ -1,5 +1,6 @@
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { leavesAgain } from '@/core/ports'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
@@ -20,9 +21,12 @@ function raiseReceipts(list: ChatMessage[], id: string, receipt: Receipt): ChatM
   const meant = findByAnyId(list, id).filter((message) => message.mine)
   const anchor = meant[0]
   if (!anchor) return undefined
+  // A message that leaves a second time may have arrived after what another own device wrote: only the archive tells.
+  const isInDoubt = ({ id, stanzaIds }: ChatMessage) =>
+    anchor.originId !== undefined && stanzaIds === undefined && leavesAgain(id)
   // Whoever saw a message has seen the earlier ones too, but not those that never left this device.
   const seen = (message: ChatMessage) =>
-    message.mine && placeOf(message) <= placeOf(anchor) && rankOf(message) >= rankOf({})
+    message.mine && placeOf(message) <= placeOf(anchor) && rankOf(message) >= rankOf({}) && !isInDoubt(message)
   const reached = receipt === 'displayed' ? [...meant, ...list.filter(seen)] : meant
   const raised = reached.filter((message) => rankOf(message) < rankOf({ receipt }))
   return replaceMessages(list, new Map(raised.map((message) => [message, { ...message, receipt }])))

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { placeByConfirmation } from '@/core/places/ownPlaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -6,6 +6,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { NS } from '@/core/namespaces'
+import { leavesAgain } from '@/core/ports'
 import { LOCKED_HINTS } from '@/core/protocol/omemoElements'
 import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
 import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
@@ -16,6 +17,7 @@ import { plug } from '@/xmpp/testing/plug'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
 import { sendChatState } from '@/xmpp/sending/chatState'
+import { originIdChild } from '@/xmpp/sending/textStanza'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -276,7 +278,8 @@ test('a pile of marks, which would take the window for a minute, stays as low as
 describe('what another own device wrote while a text is on its way here', () => {
   const here: ChatMessage = { id: 'here', from: anna, to: boris, body: 'Отсюда', ts: 0, mine: true, receipt: 'sending' }
   const writtenThere = () => {
-    const there = xml('message', { type: 'chat', from: `${anna}/2`, to: boris, id: 'there' }, xml('body', {}, 'Оттуда'))
+    const address = { type: 'chat', from: `${anna}/2`, to: boris, id: 'there' }
+    const there = xml('message', address, xml('body', {}, 'Оттуда'), originIdChild('there'))
     const copy = xml('sent', { xmlns: NS.CARBONS }, xml('forwarded', { xmlns: NS.FORWARD }, there))
     return xml('message', { from: anna, to: `${anna}/1` }, copy)
   }
@@ -301,18 +304,33 @@ describe('what another own device wrote while a text is on its way here', () => 
     expect(receipts()).toEqual(['there displayed', 'here sent'])
   })
 
-  test('isn’t read with that text when it may have arrived before the program was closed', async () => {
-    const outbox = createTextOutbox({
-      account: () => anna,
-      online: () => false,
-      transmit: () => Promise.resolve(),
-      ensureBubble: () => {},
+  describe('and that text may have arrived before the program was closed', () => {
+    beforeEach(async () => {
+      const outbox = createTextOutbox({
+        account: () => anna,
+        online: () => false,
+        transmit: () => Promise.resolve(),
+        ensureBubble: () => {},
+      })
+      const disconnect = leavesAgain.connect(outbox.leavesAgain)
+      outbox.enqueue({ id: 'here', to: boris, body: 'Отсюда', ts: 0, attempts: 0, nextAt: 0, wireAttempted: true })
+      await handleChatMessage(writtenThere())
+      return () => {
+        disconnect()
+        outbox.stop()
+      }
     })
-    onTestFinished(() => outbox.stop())
-    outbox.enqueue({ id: 'here', to: boris, body: 'Отсюда', ts: 0, attempts: 0, nextAt: 0, wireAttempted: true })
-    await handleChatMessage(writtenThere())
-    updateReceipt('here', 'displayed', boris)
-    expect(receipts()).toEqual(['here displayed', 'there sent'])
+
+    test('isn’t read with that text', () => {
+      updateReceipt('here', 'displayed', boris)
+      expect(receipts()).toEqual(['here displayed', 'there sent'])
+    })
+
+    test('is read without it', () => {
+      updateReceipt('here', 'delivered', boris)
+      updateReceipt('there', 'displayed', boris)
+      expect(receipts()).toEqual(['here delivered', 'there displayed'])
+    })
   })
 })
 

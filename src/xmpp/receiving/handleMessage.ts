@@ -25,7 +25,6 @@ import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { isWindowFocused } from '@/xmpp/notify/desktopNotification'
 import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
-import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { androidNotifications, control, recovery } from '@/xmpp/ports'
 import { extractChatState } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
@@ -188,7 +187,7 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
   const chat = !group && carbonSent ? bareJid(message.attrs.to) : sender
   const replayedAt = group ? noteRoomReplay(message) : undefined
   const place = replayedAt === undefined ? placeOfLive(chat, deferredSince) : placeOfReplay(message, replayedAt)
-  if (carbonSent) followOtherDevice(chat, (id) => activeTextOutbox()?.leavesAgain(id) === true)
+  if (carbonSent) followOtherDevice(chat)
   const mucNick = group ? contactOf(sender)?.mucNick : undefined
   // The user's other devices write under the same nick.
   const isWrittenHere = () => messagesWith(chat).some(({ mine, id }) => mine && id === message.attrs.id)
