@@ -180,7 +180,8 @@ test('a film that is too large to lie on the disk from the start isn’t written
   const film = { ...makePendingAttachment(new File([said('film')], 'film.pdf'), ''), size: 2 ** 30 }
   await sendAttachments({ owner: anna, chat: boris }, [film])
   expect(await areFilesKept()).toBe(true)
-  expect([sent.length, written.mock.calls.length]).toEqual([1, 0])
+  expect(sent).toHaveLength(1)
+  expect(written.mock.contexts.filter((store) => (store as IDBObjectStore).name === 'files')).toEqual([])
 })
 
 test('a recording that waits in two tabs is offered in none once it was sent in one', async () => {
