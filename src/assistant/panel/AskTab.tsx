@@ -58,7 +58,7 @@ export function AskTab() {
         <section className="assistant-turns" aria-label="Переписка с ТРЕ">
           <History />
           <div ref={current} className="assistant-turns">
-            {turn ? <p className="assistant-asked">{turn.question}</p> : <p className="assistant-aside">{guideText}</p>}
+            {turn ? <p className="assistant-asked">{turn.question}</p> : <p className="assistant-hint">{guideText}</p>}
             {answer && <CurrentAnswer answer={answer} />}
           </div>
         </section>
@@ -82,7 +82,7 @@ function History() {
 const AnswerText = ({ answer: { text, aside }, children }: { answer: AssistantAnswer; children?: ReactNode }) => (
   <div className="assistant-answer">
     <p>{text}</p>
-    {aside && <p className="assistant-aside">{aside}</p>}
+    {aside && <p className="assistant-hint">{aside}</p>}
     {children}
   </div>
 )
@@ -112,7 +112,7 @@ function AnswerAction({ button, account }: { button: ActionButton; account: stri
   return (
     <div className="assistant-action">
       <Button small disabled={disabled} title={label} onClick={run}>
-        <span>{label}</span> →
+        <span className="ui-cut">{label}</span> →
       </Button>
       {account && phrase && (
         <Button

@@ -87,7 +87,7 @@ export function SettingsTab({ preview, onPreview }: SettingsTabProps) {
       <LookControls compact />
       {account && <OwnPhrases key={account} account={account} />}
       <Disclosure title="Движения ТРЕ">
-        <div role="group" aria-label="Предпросмотр движений" className="assistant-chips">
+        <div role="group" aria-label="Предпросмотр движений" className="ui-buttons">
           {assistantPoses.map(([pose, title]) => (
             <Chip
               key={pose}
@@ -159,7 +159,7 @@ function Sounds({ change, onNote }: { change: Change; onNote: (note: string) => 
       />
       <span>{`Громкость ${volume}%`}</span>
       <Slider label="Громкость" min={0} max={100} value={volume} onChange={(value) => change({ volume: value })} />
-      <div role="group" aria-label="Тембр" className="assistant-chips">
+      <div role="group" aria-label="Тембр" className="ui-buttons">
         {ASSISTANT_VOICES.map(({ id, name }) => (
           <Chip key={id} selected={id === voice} onClick={() => void choose(id)}>
             {name}

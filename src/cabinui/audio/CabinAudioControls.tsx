@@ -61,7 +61,7 @@ function OthersVolume() {
         max={100}
         onChange={(volume) => patch({ callVolume: volume })}
       />
-      <p className="cabin-audio-note">Не меняет личную громкость участников и режим «Без звука».</p>
+      <p className="ui-hint">Не меняет личную громкость участников и режим «Без звука».</p>
     </section>
   )
 }
@@ -90,7 +90,7 @@ function OwnMicrophone({ status }: { status: MicrophoneProcessingStatus }) {
         disabled={status.active && !status.gainSupported}
         onChange={(percent) => patch({ cabinMicGain: percent / 100 })}
       />
-      <p className="cabin-audio-note">Фиксированный уровень. Высокое усиление может искажать голос.</p>
+      <p className="ui-hint">Фиксированный уровень. Высокое усиление может искажать голос.</p>
       <Switch
         label="Автоусиление"
         hint="Само меняет уровень голоса и может его приглушать. По умолчанию выключено."
@@ -109,17 +109,17 @@ function OwnMicrophone({ status }: { status: MicrophoneProcessingStatus }) {
         checked={echo}
         onChange={(cabinEchoCancellation) => patch({ cabinEchoCancellation })}
       />
-      <p className={`cabin-audio-state cabin-audio-${status.processing}`} role="status">
+      <p className={`ui-hint cabin-audio-${status.processing}`} role="status">
         {status.message}
       </p>
       {status.active && (
-        <p className="cabin-audio-note">
+        <p className="ui-hint">
           Устройство сообщает: автоусиление {reported(status.autoGainControl)}, эхо {reported(status.echoCancellation)},
           шум {reported(status.noiseSuppression)}
           {status.noiseSuppression === null && '.'}
         </p>
       )}
-      <p className="cabin-audio-note">
+      <p className="ui-hint">
         Настройки не включают микрофон, если он выключен. Усиление, автоусиление и эхо сохраняются для кают.
       </p>
     </section>

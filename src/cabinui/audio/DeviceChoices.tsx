@@ -85,7 +85,7 @@ export function CabinAudioInputChoice({ native, calls }: { native: boolean; call
         disabled={native || switching || !listable}
         onChoose={(id) => void choose('microphone', id)}
       />
-      {native && <p className="cabin-audio-note">На телефоне микрофон выбирает система вместе с гарнитурой.</p>}
+      {native && <p className="ui-hint">На телефоне микрофон выбирает система вместе с гарнитурой.</p>}
       <DeviceSelect
         label="Какая камера передаёт видео"
         chosen={camera}
@@ -93,17 +93,17 @@ export function CabinAudioInputChoice({ native, calls }: { native: boolean; call
         disabled={switching || !listable}
         onChoose={(id) => void choose('camera', id)}
       />
-      <p className="cabin-audio-note">
+      <p className="ui-hint">
         Выключенные микрофон и камера останутся выключенными. Названия устройств могут быть скрыты до разрешения
         доступа.
       </p>
-      {!listable && <p className="cabin-audio-note">Выбор устройств недоступен в этом браузере.</p>}
+      {!listable && <p className="ui-hint">Выбор устройств недоступен в этом браузере.</p>}
       {error ? (
-        <p className="cabin-audio-error" role="alert">
+        <p className="ui-hint cabin-audio-error" role="alert">
           {error}
         </p>
       ) : (
-        <p className="cabin-audio-note" role="status">
+        <p className="ui-hint cabin-audio-note" role="status">
           {switching ? 'Переключаем устройство…' : result.note}
         </p>
       )}
@@ -154,7 +154,7 @@ export function CabinAudioOutputChoice() {
         disabled={!supported || switching}
         onChoose={(id) => void choose(id)}
       />
-      <p className="cabin-audio-note" role="status">
+      <p className="ui-hint cabin-audio-note" role="status">
         {supported
           ? failure || list.error || output.message
           : 'Браузер использует системный вывод. Выбрать устройство можно в настройках устройства.'}

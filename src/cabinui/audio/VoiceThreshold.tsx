@@ -103,5 +103,5 @@ function ThresholdNote({
       ? 'Порог и шкала недоступны на этом устройстве.'
       : 'Шкала доступна при работающем микрофоне в каюте.'
   const note = ptt ? 'В режиме рации звук передаётся при удержании кнопки.' : !heard && silence
-  return note && <p className="cabin-audio-note">{note}</p>
+  return note && <p className="ui-hint">{note}</p>
 }

@@ -96,7 +96,7 @@ export function CabinCallBar({ onOpenCabin }: { onOpenCabin: () => void }) {
         data-live={inVoice || undefined}
         onClick={onOpenCabin}
       >
-        <span>{name}</span>
+        <span className="ui-cut">{name}</span>
       </button>
       {inVoice && <VoiceSwitches />}
       {sharing && (

@@ -49,7 +49,7 @@ export const CabinChatPane = memo(function CabinChatPane(props: CabinChatPanePro
       <header className="cabin-chat-head">
         <div>
           <h3>Чат каюты</h3>
-          <bdi>{name}</bdi>
+          <bdi className="ui-cut">{name}</bdi>
         </div>
         <IconButton
           icon="attach"

@@ -58,7 +58,7 @@ export function CabinContactsDialog<P extends NamedContact>(props: CabinContacts
       <div className="cabin-people">
         <div>
           <p>{title}</p>
-          {description && <p className="cabin-people-hint">{description}</p>}
+          {description && <p className="ui-hint">{description}</p>}
         </div>
         <SearchField
           label="Поиск контактов"
@@ -98,7 +98,7 @@ export function CabinContactsDialog<P extends NamedContact>(props: CabinContacts
           ))}
           {shown.length === 0 && <p role="status">{nobody()}</p>}
         </div>
-        {note && <p className="cabin-people-hint">{note}</p>}
+        {note && <p className="ui-hint">{note}</p>}
       </div>
     </Dialog>
   )

@@ -65,7 +65,7 @@ function Actions({ active, startedAt }: CabinDiagnosticsSnapshot) {
   }
   const isEmpty = startedAt === null
   return (
-    <div className="journal-actions">
+    <div className="ui-buttons">
       <Button small icon="refresh" busy={isLooking} disabled={!active} onClick={() => void look()}>
         {isLooking ? 'Снимаем данные…' : 'Обновить'}
       </Button>

@@ -41,7 +41,7 @@ export const CabinTile = memo(
     }
     const words = (
       <>
-        <bdi>{isMe ? 'Вы' : nick}</bdi>
+        <bdi className="ui-cut">{isMe ? 'Вы' : nick}</bdi>
         {camOn && (
           <span className="cabin-tile-badge">
             <Icon name="camera" size={15} />

@@ -44,7 +44,7 @@ export function PersonVolume({ member: { nick, volume, muted } }: { member: Musi
       <span className="cabin-volume-initial" aria-hidden>
         {Array.from(nick)[0]?.toUpperCase()}
       </span>
-      <bdi>{nick}</bdi>
+      <bdi className="ui-cut">{nick}</bdi>
       <Slider
         label={`Громкость у меня: ${nick}`}
         aria-valuetext={`${percent} %`}

@@ -34,7 +34,7 @@ export function CabinHeader({ cabin, danceStyle, mapShown, facesHidden, onBack, 
       <IconButton icon="arrow-left" label={voice === 'on' ? 'К списку, разговор идёт' : 'К списку'} onClick={onBack} />
       <div className="cabin-head-name">
         <ScreenTitle>{name}</ScreenTitle>
-        <span>
+        <span className="ui-cut">
           {inVoice} / {CABIN_VOICE_LIMIT} в голосе
         </span>
       </div>

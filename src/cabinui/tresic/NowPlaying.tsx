@@ -18,7 +18,7 @@ interface NowPlayingProps {
 /** The song, and where it is. */
 export function NowPlaying({ music: { room, nowPlaying }, view }: NowPlayingProps) {
   const recognized = useRecognition(room)
-  if (!nowPlaying) return view.hostNick ? <p className="tresic-hint">Ведёт {view.hostNick}</p> : null
+  if (!nowPlaying) return view.hostNick ? <p className="ui-hint">Ведёт {view.hostNick}</p> : null
   const { track, loaded } = nowPlaying
   const genre = recognized?.source === 'queue' && recognized.genre
   return (
@@ -31,14 +31,10 @@ export function NowPlaying({ music: { room, nowPlaying }, view }: NowPlayingProp
         </span>
       )}
       <div className="tresic-song">
-        <strong>{track.title || 'Без названия'}</strong>
-        <span>{[track.artist || track.by, genre].filter(Boolean).join(' · ')}</span>
+        <strong className="ui-cut">{track.title || 'Без названия'}</strong>
+        <span className="ui-cut">{[track.artist || track.by, genre].filter(Boolean).join(' · ')}</span>
       </div>
-      {isServiceTrack(track) ? (
-        <p className="tresic-hint">{YANDEX_MUSIC_REFUSAL}</p>
-      ) : (
-        <Place key={track.id} view={view} />
-      )}
+      {isServiceTrack(track) ? <p className="ui-hint">{YANDEX_MUSIC_REFUSAL}</p> : <Place key={track.id} view={view} />}
     </div>
   )
 }

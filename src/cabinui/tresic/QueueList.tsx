@@ -28,7 +28,7 @@ export const QueueList = memo(function QueueList({ music, current, canControl }:
     index === current ? <Icon name={state?.paused ? 'pause' : 'play'} size={18} /> : <span>{index + 1}</span>
   return (
     <Disclosure title={`Очередь · ${queue.length}`}>
-      {queue.length === 0 && <p className="tresic-hint">Очередь пуста</p>}
+      {queue.length === 0 && <p className="ui-hint">Очередь пуста</p>}
       <ol className="tresic-list">
         {queue.map((track, index) => (
           <li key={track.id}>
@@ -77,7 +77,7 @@ export const WishList = memo(function WishList({ music: { state, isDj } }: { mus
   const wishes = state?.wishes ?? []
   return (
     <Disclosure title={`Желания · ${wishes.length}`}>
-      {wishes.length === 0 && <p className="tresic-hint">Желаний пока нет</p>}
+      {wishes.length === 0 && <p className="ui-hint">Желаний пока нет</p>}
       <ul className="tresic-list">
         {wishes.map(({ id, url, title, by }) => {
           const address = sanitizeTrackUrl(url)

@@ -73,7 +73,7 @@ export function SoundSource({ room, voiceOn, allowStart }: SoundSourceProps) {
           >
             Звук вкладки
           </Button>
-          <p className="tresic-hint">Выберите вкладку с музыкой и включите передачу её звука.</p>
+          <p className="ui-hint">Выберите вкладку с музыкой и включите передачу её звука.</p>
         </>
       ) : (
         <Button small disabled={busy} icon="speaker" aria-expanded={apps !== undefined} onClick={toggleApps}>
@@ -98,7 +98,7 @@ export function SoundSource({ room, voiceOn, allowStart }: SoundSourceProps) {
             </Select>
             <IconButton icon="refresh" label="Обновить приложения" disabled={busy} onClick={loadApps} />
           </div>
-          <p className="tresic-hint">
+          <p className="ui-hint">
             {detectPlatform() === 'android'
               ? 'Android запросит разрешение. Звук пойдёт только из выбранного приложения, если оно разрешает захват.'
               : 'Если выбран браузер, слышен звук всех его вкладок. Откройте музыку в отдельном браузере.'}

@@ -79,7 +79,7 @@ function CabinPicker({ rows, playsIn, onPicked }: CabinPickerProps) {
           <Row
             title={<strong>{row.name}</strong>}
             detail={row.inVoice.length > 0 ? `${row.inVoice.length} в голосе` : 'пусто'}
-            aside={row.here && <span className="tresic-hint">вы здесь</span>}
+            aside={row.here && <span className="ui-hint">вы здесь</span>}
             disabled={busy}
             onClick={() => void pick(row)}
           />

@@ -48,7 +48,7 @@ export function TresicPlayer({ music, room, danceStyle }: TresicPlayerProps) {
   return (
     <div className="tresic-player">
       <RecognizedSong room={room ?? music.room} />
-      {danceStyle && <p className="tresic-hint">Танец по звуку · {DANCE_STYLE_LABELS[danceStyle]}</p>}
+      {danceStyle && <p className="ui-hint">Танец по звуку · {DANCE_STYLE_LABELS[danceStyle]}</p>}
       <NowPlaying music={music} view={view} />
       {canControl && (nowPlaying || queue.length > 0) && (
         <div className="tresic-transport">

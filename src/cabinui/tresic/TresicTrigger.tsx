@@ -40,7 +40,7 @@ export function TresicTrigger({
         aria-pressed={musicLive || undefined}
         onClick={() => showTresicPanel(!open)}
       >
-        {text && <span className="tresic-trigger-song">{text}</span>}
+        {text && <span className="tresic-trigger-song ui-cut">{text}</span>}
         <Badge count={handoverRequests.length} label="запросов управления" title="Есть запросы управления" />
       </IconButton>
       {open && (

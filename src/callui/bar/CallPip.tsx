@@ -42,10 +42,10 @@ export function CallPip({ title, state = title, name, warning, children }: CallP
     <div ref={giveFocusBack} className={`call-pip${form}`} onFocus={noteOrigin}>
       <div className={`call-pip-info${warning ? ' call-pip-warning' : ''}`}>
         <i />
-        <span role="status" title={title}>
+        <span className="ui-cut" role="status" title={title}>
           {state}
         </span>
-        <small title={name}>
+        <small className="ui-cut" title={name}>
           <bdi>{name}</bdi>
         </small>
       </div>

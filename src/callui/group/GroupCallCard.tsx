@@ -41,7 +41,7 @@ export function GroupCallCard({ name, room, people, reportOpen, act, voice }: Gr
           <ProfileAvatar name={name} jid={room} size={56} />
           <div className="call-who">
             <small>Звонок группы</small>
-            <h2 title={name}>
+            <h2 className="ui-cut" title={name}>
               <bdi>{name}</bdi>
             </h2>
             <p className="call-line" role="status">

@@ -110,7 +110,7 @@ function SourcePage({
           </span>
           <span className="call-source-name">
             {source.appIcon && <img src={source.appIcon} alt="" />}
-            <bdi>{source.name}</bdi>
+            <bdi className="ui-cut">{source.name}</bdi>
           </span>
         </button>
       ))}

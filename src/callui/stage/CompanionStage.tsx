@@ -136,7 +136,7 @@ function Companion({ person, at, size, speaking }: CompanionProps) {
         <PlanetAvatar level={level} size={size} letter={letter} />
       </span>
       <ParticipantAudioBadges {...flags} />
-      <span className="companion-name" title={name}>
+      <span className="companion-name ui-cut" title={name}>
         <bdi>{name}</bdi>
       </span>
     </div>

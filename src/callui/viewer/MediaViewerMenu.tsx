@@ -146,7 +146,7 @@ export function MediaViewerMenu(props: MediaViewerMenuProps) {
         event.stopPropagation()
       }}
     >
-      <strong className="media-viewer-menu-title">{source.title}</strong>
+      <strong className="media-viewer-menu-title ui-cut">{source.title}</strong>
       {audio && (
         <div className="media-viewer-menu-volume">
           <span>Громкость у меня </span>

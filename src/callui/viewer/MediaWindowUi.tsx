@@ -65,7 +65,7 @@ export function MediaWindowUi({ win, readVideo, readSource, close }: MediaWindow
   return (
     <div className={pinned ? 'media-window-ui-pinned' : undefined}>
       <header className="media-window-title">
-        <bdi>{readSource().title}</bdi>
+        <bdi className="ui-cut">{readSource().title}</bdi>
         <IconButton
           className="media-window-back"
           icon="close"

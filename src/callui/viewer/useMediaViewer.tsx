@@ -133,7 +133,7 @@ export function useMediaViewer(source: MediaViewerSource): MediaViewer {
       onClick={(event) => event.stopPropagation()}
       onDoubleClick={(event) => event.stopPropagation()}
     >
-      <bdi className="media-viewer-title">{source.title}</bdi>
+      <bdi className="media-viewer-title ui-cut">{source.title}</bdi>
       <MediaViewerControls {...parts} />
       <IconButton
         icon="log"

@@ -90,7 +90,7 @@ function CallHead({ card, act, voices }: CallCardProps) {
         <ProfileAvatar name={name} jid={peer} size={56} />
       )}
       <div className="call-who">
-        <h2 title={name}>
+        <h2 className="ui-cut" title={name}>
           <bdi>{name}</bdi>
         </h2>
         <p className={`call-line${tone}`} role="status">

@@ -56,7 +56,7 @@ function MessageList({ onAnswer }: { onAnswer: (message: ShuttleChatMessage) => 
   }, [newest])
   if (chat.length === 0)
     return (
-      <p className="household-hint">
+      <p className="ui-hint">
         Сообщений пока нет. Их видят все в каюте; новичку придут последние от тех, кто уже здесь.
       </p>
     )

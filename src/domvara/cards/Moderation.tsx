@@ -21,7 +21,7 @@ export function Moderation({ peerId, name }: { peerId: string; name: string }) {
   return (
     <div className="household-section" role="group" aria-label="Модерация">
       <strong>Для владельца и взрослых</strong>
-      <div className="household-buttons">
+      <div className="ui-buttons">
         {REQUESTS.map(([words, done]) => (
           <Button key={words} small onClick={() => report(moderatePeer(peerId), name + done)}>
             {words}
@@ -51,7 +51,7 @@ export function Moderation({ peerId, name }: { peerId: string; name: string }) {
           </Button>
         </div>
       )}
-      <p className="household-hint">Это просьба к его устройству: приложение слушается, сервер пока не проверяет.</p>
+      <p className="ui-hint">Это просьба к его устройству: приложение слушается, сервер пока не проверяет.</p>
     </div>
   )
 }

@@ -78,7 +78,7 @@ export function PeerMenu({ person }: { person: ShuttleParticipant }) {
           {settings.note && <small>Заметка: {settings.note}</small>}
         </div>
       </div>
-      <div className="household-buttons">
+      <div className="ui-buttons">
         <Button small onClick={() => mention(name)}>
           Упомянуть
         </Button>
@@ -89,7 +89,7 @@ export function PeerMenu({ person }: { person: ShuttleParticipant }) {
           Начать звонок
         </Button>
       </div>
-      <p className="household-hint">Сообщения и звонки один на один – в клиенте Domvara, он откроется отдельно.</p>
+      <p className="ui-hint">Сообщения и звонки один на один – в клиенте Domvara, он откроется отдельно.</p>
       <p>Громкость пользователя · {settings.volume}%</p>
       <Slider
         label={`Громкость: ${shown}`}

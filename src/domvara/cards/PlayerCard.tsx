@@ -32,7 +32,7 @@ function DjControls() {
     paused: playback.paused,
   }))
   return (
-    <div className="household-panel household-buttons">
+    <div className="household-panel ui-buttons">
       <FileButton
         label="Аудиофайл"
         accept="audio/*"
@@ -70,7 +70,7 @@ export function PlayerCard() {
       <header className="household-card-head">
         <div>
           <h3>{guessing ? 'Что это за трек?' : (track?.name ?? 'Очередь пуста')}</h3>
-          <p className="household-hint">{holder}</p>
+          <p className="ui-hint">{holder}</p>
         </div>
         {isDj ? (
           <Button small onClick={() => report(releaseDjSign())}>
@@ -89,9 +89,7 @@ export function PlayerCard() {
       <SleepTimerPanel isDj={isDj} />
       {isDj && <DjControls />}
       <TrackQueue isDj={isDj} guessing={guessing} />
-      <p className="household-hint">
-        Аудиофайл до 40 МБ. Ссылки из сервисов звука не дают – их можно только предложить ниже.
-      </p>
+      <p className="ui-hint">Аудиофайл до 40 МБ. Ссылки из сервисов звука не дают – их можно только предложить ниже.</p>
     </Card>
   )
 }

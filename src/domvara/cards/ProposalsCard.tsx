@@ -61,7 +61,7 @@ export function ProposalsCard() {
         onSubmit={() => report(proposeLink(link), undefined, () => setLink(''))}
       />
       {proposals.length === 0 ? (
-        <p className="household-hint">
+        <p className="ui-hint">
           Предложения видят все в каюте. Открываются во внешнем приложении; «+» – голос за, наверху самые желанные.
         </p>
       ) : (

@@ -39,7 +39,7 @@ export function QuizPanel({ isDj }: { isDj: boolean }) {
       isDj && (
         <div className="household-panel">
           {start('Угадай мелодию')}
-          <p className="household-hint">
+          <p className="ui-hint">
             Всем одновременно – пять секунд случайного трека из очереди, название скрыто. Кто первым нажмёт «Знаю!», тот
             и называет.
           </p>
@@ -55,7 +55,7 @@ export function QuizPanel({ isDj }: { isDj: boolean }) {
           <p role="status">
             {result.winner === null ? 'Никто не нажал.' : `Первым нажал: ${result.winner}.`} Это был «{result.title}».
           </p>
-          <div className="household-buttons">
+          <div className="ui-buttons">
             {isDj && start('Ещё раунд')}
             <Button small kind="plain" onClick={closeQuiz}>
               Закрыть

@@ -17,12 +17,12 @@ export function SleepTimerPanel({ isDj }: { isDj: boolean }) {
   return (
     <div className="household-panel">
       {endsAt === null ? (
-        <p className="household-hint">Таймер сна: музыка плавно стихнет у всех.</p>
+        <p className="ui-hint">Таймер сна: музыка плавно стихнет у всех.</p>
       ) : (
         <p role="status">Таймер сна: музыка плавно стихнет у всех к {formatHourMinute(endsAt)}.</p>
       )}
       {isDj && (
-        <div className="household-buttons">
+        <div className="ui-buttons">
           {SLEEP_PRESETS_MIN.map((minutes) => (
             <Button
               key={minutes}

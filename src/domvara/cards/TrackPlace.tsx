@@ -62,7 +62,7 @@ export function TrackPlace({ track, isDj, guessing }: { track: ShuttleTrack; isD
       <p className="household-countdown" role="status">
         {countdown > 0 && `Старт через ${formatCountdown(countdown)} – одновременно у всех`}
       </p>
-      {!isHere && <p className="household-hint">Файл ещё копируется из окна тремзора…</p>}
+      {!isHere && <p className="ui-hint">Файл ещё копируется из окна тремзора…</p>}
       {lines && lines.length > 0 && !guessing && <KaraokeLines lines={lines} position={position} />}
     </>
   )

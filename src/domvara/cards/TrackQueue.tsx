@@ -16,7 +16,7 @@ export function TrackQueue({ isDj, guessing }: { isDj: boolean; guessing: boolea
     trackId: state.playback.trackId,
   }))
   if (queue.length === 0) return null
-  if (guessing) return <p className="household-hint">Очередь скрыта до конца раунда.</p>
+  if (guessing) return <p className="ui-hint">Очередь скрыта до конца раунда.</p>
   return (
     <ol className="household-queue">
       {queue.map(({ id, name, durationMs, size }) => (
@@ -28,7 +28,7 @@ export function TrackQueue({ isDj, guessing }: { isDj: boolean; guessing: boolea
             </small>
           </div>
           {isDj && (
-            <div className="household-buttons">
+            <div className="ui-buttons">
               <Button small onClick={() => report(playTrack(id))}>
                 Играть
               </Button>

@@ -129,7 +129,7 @@ function ReachLine() {
   const unheard = isLinked
     ? 'Подключаем голос каюты…'
     : 'Без сервера голос не передаётся: вы слышите только уровень своего микрофона.'
-  return <p className="household-hint">{connected ? 'Голос идёт всем в каюте через сервер шаттла.' : unheard}</p>
+  return <p className="ui-hint">{connected ? 'Голос идёт всем в каюте через сервер шаттла.' : unheard}</p>
 }
 
 /** How the user is heard and seen. */

@@ -51,7 +51,7 @@ export function VoiceSettingsPanel() {
         <Switch key={field} label={label} checked={voice[field]} onChange={(on) => apply({ [field]: on })} />
       ))}
       {devices.audioinput.length === 0 && (
-        <p className="household-hint">Названия устройств появятся после первого включения микрофона или камеры.</p>
+        <p className="ui-hint">Названия устройств появятся после первого включения микрофона или камеры.</p>
       )}
     </div>
   )

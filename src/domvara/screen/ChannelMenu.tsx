@@ -104,7 +104,7 @@ function ManageItems({
       {channel.custom && removal.open && (
         <div className="household-section" role="alertdialog" aria-label="Удалить каюту">
           <p>Удалить «{channel.name}» у всей семьи?</p>
-          <div className="household-buttons">
+          <div className="ui-buttons">
             <Button small kind="danger" onClick={() => finish(deleteChannel(channel.id), 'Каюта удалена.')}>
               Удалить
             </Button>
@@ -136,8 +136,8 @@ export function ChannelMenu({ channel, muted, invitable, onOpenChat, onCreate, o
     <div className="household-menu">
       {mayInvite && (
         <MenuSection icon="members" title="Позвать в каюту…" {...section('invite')}>
-          {invitable.length === 0 && <p className="household-hint">В сети нет никого, кто не в этой каюте.</p>}
-          <div className="household-buttons">
+          {invitable.length === 0 && <p className="ui-hint">В сети нет никого, кто не в этой каюте.</p>}
+          <div className="ui-buttons">
             {invitable.map(({ peerId, name }) => (
               <Button
                 key={peerId}
@@ -198,7 +198,7 @@ export function ChannelMenu({ channel, muted, invitable, onOpenChat, onCreate, o
         </MenuItem>
       ) : (
         <MenuSection icon="speaker-off" title="Заглушить каюту" arrow="›" {...section('mute')}>
-          <div className="household-buttons">
+          <div className="ui-buttons">
             {MUTE_CHOICES.map(([minutes, label]) => (
               <Button
                 key={minutes}

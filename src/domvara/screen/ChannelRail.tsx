@@ -107,7 +107,7 @@ function OwnName() {
           }}
         />
       )}
-      <p className="household-hint">Одно имя на устройство: окна этого компьютера – это вы.</p>
+      <p className="ui-hint">Одно имя на устройство: окна этого компьютера – это вы.</p>
     </section>
   )
 }

@@ -71,9 +71,7 @@ function HouseholdSettings() {
       />
       <strong>Роли</strong>
       {roles.size === 0 && (
-        <p className="household-hint">
-          Ролей пока нет – у всех полные права. Первая выданная роль делает вас владельцем.
-        </p>
+        <p className="ui-hint">Ролей пока нет – у всех полные права. Первая выданная роль делает вас владельцем.</p>
       )}
       <ul className="household-roles">
         {devices.map(([id, called]) => (
@@ -87,7 +85,7 @@ function HouseholdSettings() {
           </li>
         ))}
       </ul>
-      <p className="household-hint">
+      <p className="ui-hint">
         Роли проверяют устройства семьи, а не сервер: честное приложение слушается. Настоящую проверку даст сервер
         выдачи токенов.
       </p>
@@ -113,7 +111,7 @@ function OwnProfile() {
         mayBeEmpty
         onSubmit={() => report(renameSelf(name), 'Имя сохранено.')}
       />
-      <p className="household-hint">Ваша роль: {ROLE_LABELS[role]}.</p>
+      <p className="ui-hint">Ваша роль: {ROLE_LABELS[role]}.</p>
     </>
   )
 }

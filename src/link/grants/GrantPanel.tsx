@@ -49,7 +49,7 @@ function OpenPanel({ owner, deviceId, contacts }: GrantPanelProps) {
   return (
     <div className="link-grants">
       <p>Помощник сможет подключаться к выбранному монитору без нового подтверждения, пока Tremzor запущен.</p>
-      <p className="link-hint">
+      <p className="ui-hint">
         Компьютер {formatDeviceNumber(deviceId)}. Новые устройства помощника требуют нового разрешения.
       </p>
       {!online && <Notice>Для выдачи доступа нужно подключение к аккаунту.</Notice>}
@@ -112,7 +112,7 @@ function OpenPanel({ owner, deviceId, contacts }: GrantPanelProps) {
           disabled={!form.ready}
           onChange={form.setConsent}
         />
-        <div className="link-buttons">
+        <div className="ui-buttons">
           <Button type="submit" kind="filled" disabled={!form.ready || !consent}>
             {grants.some(({ peer }) => peer === helper) ? 'Обновить разрешение' : 'Выдать доступ'}
           </Button>

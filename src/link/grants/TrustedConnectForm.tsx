@@ -68,7 +68,7 @@ function EntryForm({
   }
   return (
     <div className="link-grants">
-      <p className="link-hint">
+      <p className="ui-hint">
         Сначала свяжите устройства с владельцем. Затем он может выдать доступ к выбранному монитору.
       </p>
       {flat && !contacts.length && onOpenContacts ? (
@@ -122,7 +122,7 @@ function EntryForm({
               </Select>
             )}
           </div>
-          <div className="link-buttons">
+          <div className="ui-buttons">
             <Button type="submit" kind="filled" disabled={!ready}>
               Подключиться
             </Button>

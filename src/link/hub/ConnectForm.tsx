@@ -92,12 +92,12 @@ export const RecentLinks = ({ computers, busy, onConnect }: RecentLinksProps) =>
     <h3>
       Недавние <span className="link-count">{computers.length}</span>
     </h3>
-    <div className="link-chips">
+    <div className="ui-buttons">
       {computers.map(({ jid, id, name, lastAt }) => (
         <Chip key={jid} disabled={busy} onClick={() => onConnect(jid, id)}>
           <Icon name="monitor" size={16} />
           {name}
-          <span className="link-hint">{formatAgo(lastAt)}</span>
+          <span className="ui-hint">{formatAgo(lastAt)}</span>
         </Chip>
       ))}
     </div>

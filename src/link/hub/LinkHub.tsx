@@ -212,7 +212,7 @@ function LinkPage({ owner, myNumber, desk }: { owner: string; myNumber: string |
                 ) : (
                   <Card>
                     <strong>Нет связанных компьютеров</strong>
-                    <p className="link-hint">
+                    <p className="ui-hint">
                       Выберите контакт и отсканируйте QR-код с ПК – после этого подключение займёт одно нажатие.
                     </p>
                     <Button onClick={() => connecting.setTab('contacts')}>Выбрать контакт</Button>
@@ -258,7 +258,7 @@ function LinkPage({ owner, myNumber, desk }: { owner: string; myNumber: string |
           </header>
           <ConnectForm connecting={connecting} busy={busy} />
           <StatusStrip />
-          <p className="link-hint">Защищено ключами пары · без ключей переписки · владелец подтверждает экран</p>
+          <p className="ui-hint">Защищено ключами пары · без ключей переписки · владелец подтверждает экран</p>
         </Card>
       </div>
       {recentLinks}

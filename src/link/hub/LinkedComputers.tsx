@@ -26,8 +26,10 @@ export const LinkedComputers = ({ computers, busy, withTime, onConnect, onPasswo
         <div className="link-computer-head">
           <Icon name="monitor" size={24} />
           <div>
-            <strong title={name}>{name}</strong>
-            <span className="link-hint">
+            <strong className="ui-cut" title={name}>
+              {name}
+            </strong>
+            <span className="ui-hint">
               {formatDeviceNumber(id)}
               {withTime && lastAt > 0 && ` · ${formatAgo(lastAt)}`}
             </span>

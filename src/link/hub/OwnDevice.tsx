@@ -76,7 +76,7 @@ export function OwnNumberBar({ kind, myNumber, own }: Omit<OwnDeviceProps, 'lock
     <section className="link-own-bar" aria-label="Это устройство">
       <Icon name={KIND_ICONS[kind]} size={24} />
       <div>
-        <span className="link-hint">Мой номер</span>
+        <span className="ui-hint">Мой номер</span>
         <strong className="link-number">{myNumber ? formatDeviceNumber(myNumber) : 'Недоступен'}</strong>
       </div>
       {myNumber && (
@@ -101,7 +101,7 @@ export function OwnDevice({ kind, myNumber, own, locked }: OwnDeviceProps) {
         <Icon name={KIND_ICONS[kind]} size={24} />
         <div>
           <h3>Мой номер</h3>
-          <span className="link-hint">{windows ? 'Компьютер Windows' : 'Подключение к компьютеру Windows'}</span>
+          <span className="ui-hint">{windows ? 'Компьютер Windows' : 'Подключение к компьютеру Windows'}</span>
         </div>
         <LinkHelp kind={kind} hasNumber={Boolean(myNumber)} opensByPassword={own.isOpen} />
       </header>
@@ -143,7 +143,7 @@ export function OwnDevice({ kind, myNumber, own, locked }: OwnDeviceProps) {
         disabled={locked || !windows}
         onChange={own.setOpen}
       />
-      {locked && <p className="link-hint">Пока идёт управление, пароль и разрешения здесь не меняются.</p>}
+      {locked && <p className="ui-hint">Пока идёт управление, пароль и разрешения здесь не меняются.</p>}
     </Card>
   )
 }

@@ -126,7 +126,7 @@ function Person({
             disabled={locked}
             onChange={(on) => onAllow(jid, on)}
           />
-          <div className="link-buttons">
+          <div className="ui-buttons">
             {onPair && (
               <Button small icon="link" onClick={() => onPair(jid)}>
                 {paired ? 'Связь устройств' : 'Связать устройства'}

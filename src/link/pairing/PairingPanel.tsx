@@ -47,7 +47,7 @@ export function LinkPairingPanel(props: LinkPairingPanelProps) {
         <LinkQrImage code={code} />
         <div className="link-stack">
           <Field label="Код для контакта" readOnly value={code} onFocus={(event) => event.currentTarget.select()} />
-          <div className="link-buttons">
+          <div className="ui-buttons">
             <Button
               kind="filled"
               icon="copy"
@@ -59,7 +59,7 @@ export function LinkPairingPanel(props: LinkPairingPanelProps) {
             </Button>
             <Button onClick={pairing.hideCode}>Готово</Button>
           </div>
-          <p className="link-hint">
+          <p className="ui-hint">
             У контакта есть 10 минут, чтобы выбрать вас в Линке и отсканировать QR или вставить код.
           </p>
         </div>
@@ -71,7 +71,7 @@ export function LinkPairingPanel(props: LinkPairingPanelProps) {
         <Notice title={`Код создан, ждём ${name}`}>
           {`Его примет только устройство с номером ${formatDeviceNumber(padDeviceNumber(pair.id))}, в течение 10 минут после создания. Если номер не тот или время вышло, создайте другой код.`}
         </Notice>
-        <div className="link-buttons">
+        <div className="ui-buttons">
           <Button kind="filled" disabled={locked} onClick={pairing.takeCodeBack}>
             Другой код
           </Button>
@@ -87,7 +87,7 @@ export function LinkPairingPanel(props: LinkPairingPanelProps) {
         <Notice tone="ok" title={`Связано · ${formatDeviceNumber(padDeviceNumber(pair.id))}`}>
           Устройство подтверждено для {name}.
         </Notice>
-        <div className="link-buttons">
+        <div className="ui-buttons">
           <Button kind="filled" disabled={locked} onClick={onConnect}>
             Запросить доступ
           </Button>
@@ -124,7 +124,7 @@ export function LinkPairingPanel(props: LinkPairingPanelProps) {
     <section className="link-pairing">
       <header>
         <IconButton icon="arrow-left" label={mobile ? 'Назад' : 'К контактам'} onClick={onClose} />
-        <h3 ref={openHere} tabIndex={-1}>
+        <h3 ref={openHere} className="ui-cut" tabIndex={-1}>
           {mobile ? name : `Связать устройства · ${name}`}
         </h3>
       </header>
@@ -150,7 +150,7 @@ const CreateForm = ({ pairing, locked }: { pairing: Pairing; locked: boolean }) 
     }}
   >
     <h4>Создать код</h4>
-    <p className="link-hint">Введите номер устройства контакта, чтобы показать QR или скопировать код.</p>
+    <p className="ui-hint">Введите номер устройства контакта, чтобы показать QR или скопировать код.</p>
     <Field
       label="Номер устройства контакта"
       inputMode="numeric"
@@ -178,8 +178,8 @@ function AcceptForm({ pairing, locked, camera }: { pairing: Pairing; locked: boo
       }}
     >
       <h4>Принять код</h4>
-      <p className="link-hint">Отсканируйте QR-код с экрана ПК или вставьте код вручную.</p>
-      <div className="link-buttons">
+      <p className="ui-hint">Отсканируйте QR-код с экрана ПК или вставьте код вручную.</p>
+      <div className="ui-buttons">
         {camera && (
           <ImageButton icon="camera" capture disabled={locked} onFile={readQr}>
             Снять QR-код

@@ -60,7 +60,7 @@ export function DeskCard({ draft, onDraft, onPickFiles }: SideServices) {
         autoPlay
         playsInline
       />
-      <div className="link-buttons">
+      <div className="ui-buttons">
         {isHost && sharing && trusted !== 'view' && (
           <Button
             kind={armed ? 'danger' : 'filled'}
@@ -92,7 +92,7 @@ export function DeskCard({ draft, onDraft, onPickFiles }: SideServices) {
       </div>
       {!trusted && <TransferNotes />}
       {!trusted && desk.voiceReady && (
-        <div className="link-buttons">
+        <div className="ui-buttons">
           <Chip
             selected={desk.micOn}
             className={desk.peerVoice && !desk.micOn ? 'link-ringing' : ''}
@@ -106,7 +106,7 @@ export function DeskCard({ draft, onDraft, onPickFiles }: SideServices) {
       )}
       {!trusted && <SessionChat draft={draft} onDraft={onDraft} />}
       {!trusted && isHost && monitors.length === 0 && (
-        <p className="link-hint">Мониторы появятся, когда канал откроется.</p>
+        <p className="ui-hint">Мониторы появятся, когда канал откроется.</p>
       )}
     </div>
   )

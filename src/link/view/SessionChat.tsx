@@ -27,7 +27,7 @@ export function SessionChat({ draft, onDraft, empty }: SessionChatProps) {
   return (
     <div className="link-chat">
       {lines.length === 0 ? (
-        empty && <p className="link-hint">{empty}</p>
+        empty && <p className="ui-hint">{empty}</p>
       ) : (
         <div ref={log} className="link-chat-log" role="log">
           {lines.map(({ from, text, at }, place) => (

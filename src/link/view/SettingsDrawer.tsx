@@ -43,7 +43,7 @@ export function SettingsDrawer({ view, onPickFiles, onHideDock, onClose }: Setti
       <div className="link-settings">
         {isOrdinary && desk.hasShown && desk.monitors.some(({ id }) => id !== desk.watching) && (
           <div role="group" aria-label="Монитор" className="link-settings-monitors">
-            <span className="link-hint" role="status">
+            <span className="ui-hint" role="status">
               {monitorHint}
             </span>
             <div>
@@ -80,7 +80,7 @@ export function SettingsDrawer({ view, onPickFiles, onHideDock, onClose }: Setti
         </div>
       </div>
       {isOrdinary && <TransferNotes />}
-      <p className="link-hint">
+      <p className="ui-hint">
         Тачпад: 1 палец двигает курсор · тап – ЛКМ · долгий тап или тап двумя – ПКМ · 2 пальца – прокрутка и масштаб.
       </p>
     </section>

@@ -74,12 +74,12 @@ export function LinkSupportRequest({ link, onOpenLink }: LinkSupportRequestProps
           <div>
             <strong id={id}>Запрос поддержки</strong>
             <bdi>{name}</bdi>
-            {name !== link.peer && <bdi className="link-hint">{link.peer}</bdi>}
+            {name !== link.peer && <bdi className="ui-hint">{link.peer}</bdi>}
           </div>
         </div>
         {host && <p>Выберите режим: полный доступ с управлением или только просмотр экрана.</p>}
         {host ? (
-          <div className="link-request-answers">
+          <div className="ui-buttons link-request-answers">
             <Button kind="filled" wide disabled={!lookedAt} onClick={() => accept(true)}>
               Разрешить с управлением
             </Button>
@@ -91,7 +91,7 @@ export function LinkSupportRequest({ link, onOpenLink }: LinkSupportRequestProps
             </Button>
           </div>
         ) : (
-          <div className="link-request-answers">
+          <div className="ui-buttons link-request-answers">
             <Button onClick={decline}>Отклонить</Button>
             <Button kind="filled" disabled={!lookedAt} onClick={() => accept(false)}>
               Принять

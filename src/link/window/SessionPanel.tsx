@@ -38,7 +38,7 @@ export function LinkSessionPanel() {
         <div className="link-panel-words" role="alertdialog" aria-label="Повторить подключение?">
           <h2>Повторить подключение?</h2>
           <p>{note}</p>
-          <div className="link-buttons">
+          <div className="ui-buttons">
             <Button kind="filled" onClick={tryAgain}>
               Повторить
             </Button>

@@ -80,7 +80,7 @@ export function LookControls({ compact = false }: { compact?: boolean }) {
           </button>
         ))}
       </Group>
-      <Group title="Фон приложения" className="look-chips">
+      <Group title="Фон приложения" className="ui-buttons">
         {LOOK_BACKDROPS.map(({ id, name: title, hint }) => (
           <Chip key={id} title={hint} selected={id === look.backdrop} onClick={() => change({ backdrop: id })}>
             {title}
@@ -102,7 +102,7 @@ export function LookControls({ compact = false }: { compact?: boolean }) {
           </button>
         ))}
       </Group>
-      <p className="look-note">
+      <p className="ui-hint look-note">
         Сейчас: {lookFont(palette.font).name}. Шрифт – только для заголовков и крупных цифр; текст остаётся обычным,
         чтобы читался.
       </p>
@@ -134,7 +134,9 @@ export function LookControls({ compact = false }: { compact?: boolean }) {
               onChange={(glow) => changePalette({ glow })}
             />
           </div>
-          <p className="look-note">Текст и кнопки сами подтягиваются до читаемости. У каждой темы свои правки.</p>
+          <p className="ui-hint look-note">
+            Текст и кнопки сами подтягиваются до читаемости. У каждой темы свои правки.
+          </p>
           <Button icon="refresh" onClick={() => changePalette(paletteDefaults(selected))}>
             Сбросить эту тему
           </Button>

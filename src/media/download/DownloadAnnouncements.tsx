@@ -12,7 +12,9 @@ function DownloadCard({ job: { label, progress } }: { job: DownloadJob }) {
   const percent = downloadPercent(progress)
   return (
     <div className="toast download-card">
-      <strong title={label}>{label}</strong>
+      <strong className="ui-cut" title={label}>
+        {label}
+      </strong>
       <span>{percent === undefined ? phase : `${phase} ${percent}%`}</span>
       <Progress
         label={`Скачивание · ${label}`}

@@ -117,11 +117,11 @@ export function GpsLinkPanel({ link, map, picking, onPicking }: GpsLinkPanelProp
   )
   return (
     <>
-      <p className="map-note">Защищённая связь GPS{altitude !== undefined && ` · ${Math.round(altitude)} м`}</p>
+      <p className="ui-hint">Защищённая связь GPS{altitude !== undefined && ` · ${Math.round(altitude)} м`}</p>
       {pins.length > 0 ? (
         <People pins={pins} map={map} />
       ) : (
-        <p className="map-note">Здесь пока никого. Включите GPS, чтобы вас увидели.</p>
+        <p className="ui-hint">Здесь пока никого. Включите GPS, чтобы вас увидели.</p>
       )}
       <Way pins={pins} />
       <div className="map-chips">

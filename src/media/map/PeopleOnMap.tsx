@@ -62,7 +62,7 @@ function OwnPlace({ nobody, button }: { nobody: boolean; button: ReactNode }) {
         <Notice>Ваши контакты пока не видят вашего места: отметьте в настройках GPS, кому его показывать.</Notice>
       )}
       {nobody && (
-        <p className="map-note">{`Точек нет. Двигайте карту.${error ? '' : ' Своя появится, когда GPS ответит.'}`}</p>
+        <p className="ui-hint">{`Точек нет. Двигайте карту.${error ? '' : ' Своя появится, когда GPS ответит.'}`}</p>
       )}
       {button}
     </>

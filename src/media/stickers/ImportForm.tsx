@@ -59,7 +59,7 @@ export function ImportForm({ current, onImported }: ImportFormProps) {
         disabled={busy}
         onChange={({ target }) => setTitle(target.value)}
       />
-      <div className="sticker-import-buttons">
+      <div className="ui-buttons">
         <Button type="submit" busy={busy} disabled={!link.trim()}>
           {busy ? progress || 'Импорт…' : '⬇️ Скачать из Telegram'}
         </Button>

@@ -38,11 +38,13 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
         <Icon name={ICONS[status] ?? 'file'} />
         <div>
           <p className="p2p-file">
-            <strong title={fileName}>{fileName}</strong>
+            <strong className="ui-cut" title={fileName}>
+              {fileName}
+            </strong>
             <span>{formatFileBytes(transfer.size)}</span>
           </p>
           <p className="p2p-status">{transferProgressText(transfer)}</p>
-          {status === 'done' && savedPath && <p className="p2p-path" title={savedPath}>{`Сохранено: ${savedPath}`}</p>}
+          {status === 'done' && savedPath && <p className="ui-cut" title={savedPath}>{`Сохранено: ${savedPath}`}</p>}
           {finished && error && error !== p2pStatusText(transfer) && <p>{error}</p>}
         </div>
         {finished && (

@@ -20,7 +20,7 @@ export function ZozazudFolderNav({ folders, selected, total, rootCount, onSelect
   if (folders.length === 0) return null
   return (
     <nav className="notes-folders" aria-label="Папки заметок">
-      <div className="notes-chips">
+      <div className="ui-buttons notes-chips">
         <Chip selected={selected === undefined} onClick={() => onSelect(undefined)}>
           Все {total}
         </Chip>
@@ -52,7 +52,7 @@ export function ZozazudFolderNav({ folders, selected, total, rootCount, onSelect
         </div>
       )}
       {selected !== '' && (
-        <div className="notes-chips">
+        <div className="ui-buttons notes-chips">
           {folders
             .filter(({ parent }) => parent === (selected ?? ''))
             .map(({ path, title, count }) => (

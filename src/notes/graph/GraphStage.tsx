@@ -125,7 +125,7 @@ export function GraphStage({ model, view, selected, zoom, onOpenArea, onSelect }
             onClick={() => onOpenArea(area.id)}
           >
             {area.folder !== undefined && <Icon name="archive" size={14} />}
-            <span>{area.title}</span>
+            <span className="ui-cut">{area.title}</span>
             <small>{area.nodes.length}</small>
           </button>
         ))}
@@ -141,7 +141,7 @@ export function GraphStage({ model, view, selected, zoom, onOpenArea, onSelect }
             onClick={() => onSelect(node.id)}
           >
             <span className="notes-dot" />
-            <span>{node.title}</span>
+            <span className="ui-cut">{node.title}</span>
           </button>
         ))}
       </div>

@@ -18,7 +18,7 @@ export function SelectedNote(props: SelectedNoteProps) {
   return (
     <aside className="notes-selected" aria-label="Выбранная заметка">
       <h3>{node.title}</h3>
-      <div className="notes-buttons">
+      <div className="ui-buttons">
         <Button small kind="filled" onClick={() => onOpen(node.id)}>
           Открыть заметку
         </Button>

@@ -53,7 +53,7 @@ function Pages({ view, onPage }: { view: GraphView; onPage: (page: number) => vo
 function AreaButtons(props: { label: string; areas: readonly GraphArea[]; onOpen: (id: string) => void }) {
   const { label, areas, onOpen } = props
   return (
-    <div className="notes-chips" role="group" aria-label={label}>
+    <div className="ui-buttons notes-chips" role="group" aria-label={label}>
       {areas.map(({ id, title, nodes }, index) => (
         <Chip key={id} className={`notes-tint-${index % TINTS}`} onClick={() => onOpen(id)}>
           <span className="notes-dot" /> {title} <small>{nodes.length}</small>
@@ -103,7 +103,7 @@ export function ZozazudGraph({ notes, active, onOpen }: GraphProps) {
   return (
     <section className="notes-graph" aria-label="Граф заметок">
       <div className="notes-graph-bar">
-        <div className="notes-chips" role="group" aria-label="Вид графа">
+        <div className="ui-buttons notes-chips" role="group" aria-label="Вид графа">
           <Chip selected={state.scope === 'all'} onClick={() => setScope('all')}>
             Все области
           </Chip>
@@ -189,7 +189,7 @@ export function ZozazudGraph({ notes, active, onOpen }: GraphProps) {
       {current && <p className="notes-graph-sum">В области – {countOf(listed.total, ...NOTES)}</p>}
       <Pages view={view} onPage={(notePage) => change({ notePage })} />
       {!overview && listed.total > 0 && (
-        <ul className="notes-chips" aria-label="Заметки на графе">
+        <ul className="ui-buttons notes-chips" aria-label="Заметки на графе">
           {listed.items.map(({ id, title }) => (
             <li key={id}>
               <Chip selected={id === selected} onClick={() => select(id)}>

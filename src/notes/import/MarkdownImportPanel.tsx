@@ -136,7 +136,7 @@ export function MarkdownImportPanel({ getVault, onApply, disabled }: ImportPanel
             disabled={reading}
             onChange={choose(setExistingOnly)}
           />
-          <div className="notes-buttons">
+          <div className="ui-buttons">
             <Button small disabled={disabled || reading} onClick={() => folderInput.current?.click()}>
               Выбрать папку
             </Button>

@@ -130,7 +130,7 @@ function NoteList({ searchRef }: { searchRef: RefObject<HTMLInputElement | null>
         onChange={(next) => workspace.show({ search: next })}
       />
       {tags.length > 0 && (
-        <div className="notes-chips notes-tags">
+        <div className="ui-buttons notes-chips notes-tags">
           {tags.map(({ tag, count }) => (
             <Chip
               key={tag}
@@ -174,7 +174,7 @@ export function Explorer({ searchRef }: { searchRef: RefObject<HTMLInputElement 
         <b>{workspace.account === NO_ACCOUNT ? 'Заметки устройства' : 'Мои заметки'}</b>
         <span>{total}</span>
       </div>
-      <div className="notes-buttons notes-tools">
+      <div className="ui-buttons notes-tools">
         <Button
           small
           kind="plain"
@@ -193,7 +193,7 @@ export function Explorer({ searchRef }: { searchRef: RefObject<HTMLInputElement 
           Выгрузить
         </Button>
         {exportOpen && (
-          <div className="notes-export" role="group" aria-label="Выгрузить">
+          <div className="ui-buttons notes-export" role="group" aria-label="Выгрузить">
             <Button small onClick={() => void exportNotes(workspace, 'zip')}>
               Архив .zip
             </Button>

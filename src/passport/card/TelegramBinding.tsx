@@ -51,7 +51,7 @@ export function TelegramBinding({ children }: { children: ReactNode }) {
       </div>
       {request && <p>Запрос открыт{request.at !== null && ` ${whenFormat.format(request.at)}`}</p>}
       {problem && <p role="status">{problem}</p>}
-      <div className="passport-actions">
+      <div className="ui-buttons">
         {!handle && withRelay && (
           <Button kind="filled" icon="telegram" onClick={bind}>
             {request && state !== 'expired' ? 'Открыть запрос заново' : 'Привязать Telegram'}

@@ -100,7 +100,7 @@ function ShopCatalogue() {
         <Outside href={SUPPORT_CHAT_URL}>Написать Зарне</Outside>
       </p>
       <SearchField label="Поиск по магазину" placeholder="Найти подписку" value={search} onChange={setSearch} />
-      <div className="hub-chips" role="group" aria-label="Категории магазина">
+      <div className="ui-buttons" role="group" aria-label="Категории магазина">
         {[{ id: 'all', title: 'Все' }, ...SHOP_CATEGORIES].map(({ id, title }) => (
           <Chip key={id} selected={id === category} onClick={() => setCategory(id)}>
             {title}
@@ -138,7 +138,7 @@ function TelegramOfferCard({ offer }: { offer: (typeof TELEGRAM_OFFERS)[number] 
     <Card title={title} className="hub-offer">
       <p>{description}</p>
       {id === 'premium' && (
-        <div className="hub-chips" role="group" aria-label="Срок Premium">
+        <div className="ui-buttons" role="group" aria-label="Срок Premium">
           <span>6 месяцев</span>
           <span>1 год</span>
         </div>
@@ -156,7 +156,7 @@ export function ShopHub() {
   return (
     <HubPage>
       <section className="hub-stack" aria-label="Каталог магазина">
-        <div className="hub-chips" role="group" aria-label="Разделы магазина">
+        <div className="ui-buttons" role="group" aria-label="Разделы магазина">
           {[{ id: 'catalogue', label: 'Подписки' }, ...TELEGRAM_OFFERS].map(({ id, label }) => (
             <Chip key={id} selected={id === tab} onClick={() => setTab(id)}>
               {label}

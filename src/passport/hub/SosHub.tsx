@@ -51,7 +51,7 @@ function Catalogue({ side }: { side: Side }) {
   return (
     <div className="hub-stack">
       <SearchField label={label} placeholder={placeholder} value={search} onChange={setSearch} />
-      <div className="hub-chips" role="group" aria-label="Направления">
+      <div className="ui-buttons" role="group" aria-label="Направления">
         {directions.map((one) => (
           <Chip key={one} selected={one === direction} onClick={() => setDirection(one)}>
             {one}

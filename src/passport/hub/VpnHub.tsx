@@ -90,7 +90,7 @@ export function VpnHub() {
         </p>
         <Button onClick={() => open(`${VPN_BOT_URL}?start=router`)}>Проверить совместимость в боте</Button>
       </Card>
-      <div className="hub-actions">
+      <div className="ui-buttons">
         <Button kind="filled" icon="telegram" onClick={() => open(VPN_BOT_URL)}>
           Открыть бота VPN
         </Button>

@@ -90,7 +90,7 @@ export function Diagnostics({ open, status, label }: DiagnosticsProps) {
   return (
     <Card ref={bringIntoView} aria-label="Диагностика">
       <div className="passport-line">
-        <div className="passport-actions" role="group" aria-label="Раздел диагностики">
+        <div className="ui-buttons" role="group" aria-label="Раздел диагностики">
           <Chip selected={tab === 'check'} onClick={() => setTab('check')}>
             Проверка
           </Chip>

@@ -49,7 +49,7 @@ export function UpdateActions({ status, canReconnect }: UpdateActionsProps) {
       {phase === 'downloading' && (
         <Progress hideLabel label="Загрузка обновления" value={(update?.percent ?? 0) / 100} />
       )}
-      <div className="passport-actions">
+      <div className="ui-buttons passport-actions">
         {phase === 'available' && (
           <Button kind="filled" icon="download" onClick={() => void startUpdateDownload()}>
             Обновить

@@ -9,7 +9,7 @@ export function DeviceReadiness() {
   if (!report) return null
   return (
     <Card title="Разрешения" aria-busy={busy !== undefined}>
-      <p className="readiness-note" role="status">
+      <p className="ui-hint" role="status">
         {readinessSummary(report)}
       </p>
       <PermissionList readiness={{ ...readiness, report }} />

@@ -23,9 +23,7 @@ export function PermissionList({ readiness }: { readiness: Readiness }) {
   const { report, busy, guidance } = readiness
   return (
     <>
-      <p className="readiness-note">
-        Доступы нужны для соответствующих функций. Переписка работает без микрофона и камеры.
-      </p>
+      <p className="ui-hint">Доступы нужны для соответствующих функций. Переписка работает без микрофона и камеры.</p>
       {report.rows.map((row) => (
         <Permission
           key={row.key}
@@ -36,8 +34,8 @@ export function PermissionList({ readiness }: { readiness: Readiness }) {
         />
       ))}
       {guidance && <p role="status">{guidance}</p>}
-      <p className="readiness-note">{PLATFORM_NOTES[report.platform]}</p>
-      <div className="readiness-actions">
+      <p className="ui-hint">{PLATFORM_NOTES[report.platform]}</p>
+      <div className="ui-buttons">
         <Button small icon="refresh" disabled={busy !== undefined} onClick={() => readiness.refresh()}>
           Проверить снова
         </Button>

@@ -42,14 +42,14 @@ function Reminder({ atLogin, onDismiss }: ReminderProps) {
         </div>
         <IconButton icon="close" label="Закрыть напоминание" onClick={onDismiss} />
       </header>
-      <p className="readiness-note" role="status">
+      <p className="ui-hint" role="status">
         {readinessSummary(report)}
       </p>
       <Disclosure title="Что разрешить">
         <div className="readiness-list">
           <PermissionList readiness={{ ...readiness, report }} />
         </div>
-        <p className="readiness-note">Разрешения не снимают сетевые ограничения. Подключение проверяется отдельно.</p>
+        <p className="ui-hint">Разрешения не снимают сетевые ограничения. Подключение проверяется отдельно.</p>
       </Disclosure>
       <Button small onClick={onDismiss}>
         Понятно

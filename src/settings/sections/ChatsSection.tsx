@@ -13,7 +13,7 @@ function NickColours() {
     void announceNickColor()
   }
   return (
-    <span role="group" aria-label="Цвет никнейма" className="settings-colours">
+    <span role="group" aria-label="Цвет никнейма" className="ui-buttons">
       <button
         type="button"
         className="settings-colour"

@@ -51,7 +51,7 @@ export function SoundPicker() {
         onChange={(cabinPresenceVolume) => patch({ cabinPresenceVolume })}
       />
       <p className="settings-note">Сообщение – космические варианты:</p>
-      <div className="settings-chips">
+      <div className="ui-buttons">
         {MESSAGE_SOUNDS.map(({ id, label }) => (
           <Chip
             key={id}
@@ -67,7 +67,7 @@ export function SoundPicker() {
         ))}
       </div>
       <p className="settings-note">Звонок:</p>
-      <div className="settings-chips">
+      <div className="ui-buttons">
         {CALL_SOUNDS.map((sound) => (
           <Chip
             key={sound.id}
