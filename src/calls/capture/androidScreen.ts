@@ -3,6 +3,7 @@ import { type DisplayCaptureCode, DisplayCaptureError } from '@/calls/capture/ca
 import { androidCaptureAudioAvailable, androidScreenCaptureAvailable } from '@/calls/capture/captureSupport'
 import { androidCaptureStops } from '@/calls/capture/captureTracks'
 import { DisplayPcmQueue } from '@/calls/capture/DisplayPcmQueue'
+import { soundStream } from '@/calls/capture/pcmNode'
 import { fromBase64 } from '@/core/bytes'
 import type { DisplaySource } from '@/core/platform/bridgeTypes'
 import { nativePlugin } from '@/core/platform/nativeRuntime'
@@ -69,17 +70,13 @@ function playPieces(queue: DisplayPcmQueue) {
   const context = new AudioContext({ sampleRate: SAMPLE_RATE })
   const node = context.createScriptProcessor(2048, 0, 2)
   node.onaudioprocess = ({ outputBuffer }) => queue.pull(outputBuffer.getChannelData(0), outputBuffer.getChannelData(1))
-  const output = context.createMediaStreamDestination()
-  const silence = new GainNode(context, { gain: 0 }) // a graph that leads nowhere may stand still
-  node.connect(output)
-  node.connect(silence).connect(context.destination)
+  const output = soundStream(context, node)
   return {
     track: output.stream.getAudioTracks()[0],
     running: context.resume().catch(() => Promise.reject(androidCaptureError('audio-unavailable'))),
     stop() {
       node.onaudioprocess = null
-      node.disconnect()
-      silence.disconnect()
+      output.end()
       void context.close().catch(() => {})
     },
   }

@@ -1,8 +1,9 @@
 import { NOT_ISOLATED, soundFailure } from '@/calls/capture/captureErrors'
 import { tellCaptureEvent } from '@/calls/capture/captureEvents'
 import { shellSoundStops } from '@/calls/capture/captureTracks'
-import { DISPLAY_PCM_SAMPLE_RATE, loadPcmProcessor, pcmNode, sendPcm } from '@/calls/capture/pcmNode'
+import { DISPLAY_PCM_SAMPLE_RATE, loadPcmProcessor, pcmNode, sendPcm, soundStream } from '@/calls/capture/pcmNode'
 import { platformBridge } from '@/core/platform/bridgeTypes'
+import { TookTooLong, withTimeout } from '@/core/withTimeout'
 
 const START_LIMIT_MS = 3000
 const LOOK_EVERY_MS = 200
@@ -19,16 +20,10 @@ const refusal = (reason: unknown) =>
   )
 
 async function startEngine(context: AudioContext): Promise<void> {
-  let limit: ReturnType<typeof setTimeout> | undefined
-  const late = new Promise<never>((_, reject) => {
-    const failure = soundFailure('Аудиодвижок не запустился. Нажмите показ экрана заново.')
-    limit = setTimeout(() => reject(failure), START_LIMIT_MS)
+  const engine = Promise.all([context.resume(), loadPcmProcessor(context)])
+  await withTimeout(engine, START_LIMIT_MS, 'no audio engine').catch((error: unknown) => {
+    throw error instanceof TookTooLong ? soundFailure('Аудиодвижок не запустился. Нажмите показ экрана заново.') : error
   })
-  try {
-    await Promise.race([Promise.all([context.resume(), loadPcmProcessor(context)]), late])
-  } finally {
-    clearTimeout(limit)
-  }
 }
 
 /** The sound that the desktop shell captures itself, as a track. It ends when `isCurrent` no longer holds. */
@@ -58,18 +53,12 @@ export async function startNativeDisplayAudio(
     if (stopped || !isCurrent()) throw new Error('nobody waits for this sound')
 
     const node = pcmNode(context)
-    const output = context.createMediaStreamDestination()
-    // A graph that leads nowhere may stand still.
-    const silence = new GainNode(context, { gain: 0 })
-    node.connect(output)
-    node.connect(silence).connect(context.destination)
+    const output = soundStream(context, node)
     const [track] = output.stream.getAudioTracks()
     undo.push(() => {
       node.onprocessorerror = null
       node.port.close()
-      node.disconnect()
-      silence.disconnect()
-      track?.stop()
+      output.end()
     })
     if (!track) throw refusal(undefined)
     const onEnd = () => {

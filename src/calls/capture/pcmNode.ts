@@ -13,6 +13,22 @@ export const pcmNode = (context: BaseAudioContext): AudioWorkletNode =>
     outputChannelCount: [2],
   })
 
+/** Leads a node's sound into a stream. */
+export function soundStream(context: AudioContext, node: AudioNode) {
+  const output = context.createMediaStreamDestination()
+  const silence = new GainNode(context, { gain: 0 }) // a graph that leads nowhere may stand still
+  node.connect(output)
+  node.connect(silence).connect(context.destination)
+  return {
+    stream: output.stream,
+    end() {
+      node.disconnect()
+      silence.disconnect()
+      for (const track of output.stream.getTracks()) track.stop()
+    },
+  }
+}
+
 /** Samples need an even place, which a chunk's bytes may not have: they are copied. */
 export function sendPcm(node: AudioWorkletNode, channel: unknown, pcm: unknown): void {
   if (!Number.isInteger(channel) || (channel as number) < 0 || (channel as number) > 3) return

@@ -1,4 +1,4 @@
-import { DISPLAY_PCM_SAMPLE_RATE, loadPcmProcessor, pcmNode, sendPcm } from '@/calls/capture/pcmNode'
+import { DISPLAY_PCM_SAMPLE_RATE, loadPcmProcessor, pcmNode, sendPcm, soundStream } from '@/calls/capture/pcmNode'
 import { withTimeout } from '@/core/withTimeout'
 import type { PcmSource } from '@/music/capture/appSources'
 import { captureErrorFor } from '@/music/capture/captureErrors'
@@ -48,16 +48,11 @@ export async function openPcmCaptureStream(
 
     const node = pcmNode(context)
     node.onprocessorerror = fail
-    const output = context.createMediaStreamDestination()
-    const silence = new GainNode(context, { gain: 0 }) // a graph that leads nowhere may stand still
-    node.connect(output)
-    node.connect(silence).connect(context.destination)
+    const output = soundStream(context, node)
     undo.push(() => {
       node.onprocessorerror = null
       node.port.close()
-      node.disconnect()
-      silence.disconnect()
-      for (const track of output.stream.getTracks()) track.stop()
+      output.end()
     })
 
     let heard = false
