@@ -1,21 +1,14 @@
 import { useState } from 'react'
 import type { MusicRoomSnapshot } from '@/cabins/musicRoomSnapshot'
-import { reportTresicError } from '@/cabinui/reportTresicError'
 import { withMusic } from '@/cabinui/tresic/withMusic'
 import { Button } from '@/look/controls/Button'
 import { Select } from '@/look/controls/Field'
-import { loadMusicEngine } from '@/music/door'
+import { useBusy } from '@/look/controls/useBusy'
 
 /** The host's answer to somebody who asks for the music. */
 export function HandoverRequestActions({ nick }: { nick: string }) {
-  const [busy, setBusy] = useState(false)
-  const answer = (accept: boolean) => {
-    setBusy(true)
-    loadMusicEngine()
-      .then(({ controls }) => controls.respondToHandover(nick, accept))
-      .catch(reportTresicError)
-      .finally(() => setBusy(false))
-  }
+  const [busy, watch] = useBusy()
+  const answer = (accept: boolean) => withMusic(({ controls }) => watch(controls.respondToHandover(nick, accept)))
   return (
     <div className="tresic-buttons">
       <Button small disabled={busy} onClick={() => answer(true)}>
@@ -31,15 +24,10 @@ export function HandoverRequestActions({ nick }: { nick: string }) {
 /** Who asks, and whom the host can give the music to. */
 export function HandOver({ music: { handoverRequests, handoverTargets } }: { music: MusicRoomSnapshot }) {
   const [chosen, setChosen] = useState('')
-  const [busy, setBusy] = useState(false)
+  const [busy, watch] = useBusy()
   const target = handoverTargets.find(({ identity }) => identity === chosen)
   const hand = () => {
-    if (!target) return
-    setBusy(true)
-    loadMusicEngine()
-      .then(({ controls }) => controls.handOver(target.nick, target.identity))
-      .catch(reportTresicError)
-      .finally(() => setBusy(false))
+    if (target) withMusic(({ controls }) => watch(controls.handOver(target.nick, target.identity)))
   }
   return (
     <>

@@ -6,6 +6,7 @@ import { showToast } from '@/core/notify/toast'
 import { Button } from '@/look/controls/Button'
 import { Select } from '@/look/controls/Field'
 import { IconButton } from '@/look/controls/IconButton'
+import { useBusy } from '@/look/controls/useBusy'
 import { canCaptureAppSound, listSoundApps, type SoundApps } from '@/music/capture/appSources'
 import { canCaptureTabSound } from '@/music/capture/tabSound'
 import { loadMusicEngine } from '@/music/door'
@@ -21,7 +22,7 @@ interface SoundSourceProps {
 /** Plays the sound of another program or tab into the cabin. */
 export function SoundSource({ room, voiceOn, allowStart }: SoundSourceProps) {
   const sending = useSyncExternalStore(onTresicSource, isTresicSource)
-  const [busy, setBusy] = useState(false)
+  const [busy, watch] = useBusy()
   const [error, setError] = useState('')
   const [apps, setApps] = useState<SoundApps['apps']>()
   const [token, setToken] = useState('')
@@ -29,12 +30,10 @@ export function SoundSource({ room, voiceOn, allowStart }: SoundSourceProps) {
   if (!sending && !(allowStart && (appOk || tabOk))) return null
 
   const run = (work: (music: MusicEngine) => Promise<unknown>) => {
-    setBusy(true)
     setError('')
-    loadMusicEngine()
-      .then(work)
-      .catch((failure: unknown) => setError(userErrorText(failure, 'Не удалось передать звук')))
-      .finally(() => setBusy(false))
+    watch(loadMusicEngine().then(work)).catch((failure: unknown) =>
+      setError(userErrorText(failure, 'Не удалось передать звук')),
+    )
   }
   const wishes = ({ snapshot }: MusicEngine) => ({ onNotice: showToast, room, mayHost: () => snapshot().isDj })
   const start = (work: (music: MusicEngine) => Promise<void>) => {

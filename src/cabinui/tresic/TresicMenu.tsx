@@ -9,6 +9,7 @@ import { confirmAction } from '@/core/ask/confirm'
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { Row } from '@/look/controls/Row'
+import { useBusy } from '@/look/controls/useBusy'
 import { loadMusicEngine } from '@/music/door'
 
 interface TresicMenuProps {
@@ -54,20 +55,17 @@ interface CabinPickerProps {
 }
 
 function CabinPicker({ rows, playsIn, onPicked }: CabinPickerProps) {
-  const [busy, setBusy] = useState(false)
+  const [busy, watch] = useBusy()
   const pick = async ({ jid, name, here }: CabinRow) => {
     if (here && playsIn === jid) return onPicked()
     const question = `Включить TREsic в «${name}»? Голос останется здесь.`
     // Back in the own cabin nothing is asked: his voice is there already.
     if (!here && !(await confirmAction(question, 'Включить'))) return
-    setBusy(true)
     try {
-      await (await loadMusicEngine()).hostCabin(jid)
+      await watch(loadMusicEngine().then((music) => music.hostCabin(jid)))
       onPicked()
     } catch (error) {
       reportTresicError(error)
-    } finally {
-      setBusy(false)
     }
   }
   if (rows.length === 0)

@@ -1,10 +1,11 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useRef } from 'react'
 import { callPerson, loadCallEngine } from '@/calls/engineDoor'
 import { useCallView } from '@/callui/callView'
 import { userErrorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { IconButton } from '@/look/controls/IconButton'
+import { useBusy } from '@/look/controls/useBusy'
 
 /** So long after a call no press begins another: it was meant to hang up. */
 const CALL_AGAIN_MS = 1000
@@ -17,7 +18,7 @@ export function ChatCallButtons({ peer }: { peer: string }) {
     ({ call }) => call !== null && sameBareJid(call.peerJid, peer) && call.state !== 'ended' && call.state !== 'failed',
   )
   const minimized = useCallView((view) => view.minimized)
-  const [busy, setBusy] = useState(false)
+  const [busy, watch] = useBusy()
   const endedAt = useRef(-CALL_AGAIN_MS)
   const isBar = going && minimized // in full view nobody hangs up here
   useLayoutEffect(() => {
@@ -27,14 +28,7 @@ export function ChatCallButtons({ peer }: { peer: string }) {
 
   const call = async () => {
     if (busy || performance.now() - endedAt.current < CALL_AGAIN_MS) return
-    setBusy(true)
-    try {
-      await callPerson(peer)
-    } catch (error) {
-      showToast(userErrorText(error))
-    } finally {
-      setBusy(false)
-    }
+    await watch(callPerson(peer)).catch((error: unknown) => showToast(userErrorText(error)))
   }
   return (
     <>

@@ -7,6 +7,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { copyText } from '@/core/window/copyText'
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
+import { useBusy } from '@/look/controls/useBusy'
 import { SendToDevelopersButton } from '@/media/ports'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 import './report.css'
@@ -32,7 +33,7 @@ function useReportLines() {
 export function CallReportPanel({ onClose }: { onClose?: () => void }) {
   const lines = useReportLines()
   const own = useSession(({ jid }) => bareJid(jid))
-  const [saving, setSaving] = useState(false)
+  const [saving, watch] = useBusy()
   const list = useRef<HTMLOListElement>(null)
   useEffect(() => {
     // Newer browsers answer a promise, which React would take for a way to undo the effect.
@@ -40,14 +41,11 @@ export function CallReportPanel({ onClose }: { onClose?: () => void }) {
   }, [lines])
 
   const save = async () => {
-    setSaving(true)
     try {
       await sendChatMessage(own, callReportText())
       showToast('Отчёт отправлен в Избранное')
     } catch (error) {
       showToast(`Не отправилось: ${userErrorText(error)}`)
-    } finally {
-      setSaving(false)
     }
   }
   return (
@@ -73,7 +71,7 @@ export function CallReportPanel({ onClose }: { onClose?: () => void }) {
           Скопировать
         </Button>
         {own && (
-          <Button small icon="star" busy={saving} onClick={() => void save()}>
+          <Button small icon="star" busy={saving} onClick={() => void watch(save())}>
             В Избранное
           </Button>
         )}

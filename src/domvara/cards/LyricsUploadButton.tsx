@@ -1,7 +1,7 @@
 import { FileButton } from '@/domvara/cards/FileButton'
-import { useBusy } from '@/domvara/cards/useBusy'
 import { setTrackLyrics } from '@/domvara/player/lyrics'
 import { useView } from '@/domvara/screen/screenView'
+import { useBusy } from '@/look/controls/useBusy'
 
 /** Gives a track its text for karaoke. */
 export function LyricsUploadButton({ trackId, hasLyrics }: { trackId: string; hasLyrics: boolean }) {

@@ -3,7 +3,6 @@ import { QuizPanel } from '@/domvara/cards/QuizPanel'
 import { SleepTimerPanel } from '@/domvara/cards/SleepTimerPanel'
 import { TrackPlace } from '@/domvara/cards/TrackPlace'
 import { TrackQueue } from '@/domvara/cards/TrackQueue'
-import { useBusy } from '@/domvara/cards/useBusy'
 import { releaseDjSign, takeDjSign } from '@/domvara/player/djSign'
 import { isDj as isOwnSign } from '@/domvara/player/hostClock'
 import { addAudioFile, stopTrack, togglePause } from '@/domvara/player/queueActions'
@@ -12,6 +11,7 @@ import { useShuttle } from '@/domvara/screen/useShuttle'
 import type { ShuttleState } from '@/domvara/state/records'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
+import { useBusy } from '@/look/controls/useBusy'
 
 /** Who holds the sign, and whether the clocks agree. */
 function djLine(state: ShuttleState): string {

@@ -6,6 +6,7 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
 import { Notice } from '@/look/controls/Notice'
+import { useBusy } from '@/look/controls/useBusy'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { Overlay } from '@/look/overlay/Overlay'
 import { acceptGeoAsk, closeGeoMap, dismissGeoAsk, setGeoMeetPoint } from '@/media/location/geoLink'
@@ -36,13 +37,8 @@ const GeoAsk = ({ name }: { name: string }) => (
 )
 
 function GpsButton({ on }: { on: boolean }) {
-  const [busy, setBusy] = useState(false)
-  const toggle = () => {
-    setBusy(true)
-    setMyGeoSharing(!on)
-      .catch((error: unknown) => showToast(userErrorText(error)))
-      .finally(() => setBusy(false))
-  }
+  const [busy, watch] = useBusy()
+  const toggle = () => void watch(setMyGeoSharing(!on)).catch((error: unknown) => showToast(userErrorText(error)))
   return (
     <Button kind={on ? 'danger' : 'filled'} busy={busy} onClick={toggle}>
       {on ? 'Выключить мой GPS' : 'Включить мой GPS'}

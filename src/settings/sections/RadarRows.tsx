@@ -6,6 +6,7 @@ import { detectPlatform } from '@/core/platform/detect'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
 import { SettingRow } from '@/look/controls/SettingRow'
+import { useBusy } from '@/look/controls/useBusy'
 import { SettingSwitch } from '@/settings/dialog/SettingSwitch'
 import { getRadarStatus, type RadarProbeResult, type RadarStatus, runRadarProbe } from '@/settings/radar/radar'
 import { CheckLines } from '@/settings/sections/CheckLines'
@@ -60,7 +61,7 @@ export function RadarRows() {
   const enabled = useSettings((settings) => settings.radarEnabled)
   const [status, setStatus] = useState<RadarStatus | null>(null)
   const [result, setResult] = useState<RadarProbeResult>()
-  const [running, setRunning] = useState(false)
+  const [running, watch] = useBusy()
   const readStatus = async () => {
     const found = await getRadarStatus()
     if (found) setStatus(found)
@@ -72,22 +73,19 @@ export function RadarRows() {
     )
   }, [])
   const measure = async () => {
-    setRunning(true)
     setResult(undefined)
     try {
       setResult(await runRadarProbe())
       await readStatus()
     } catch (error) {
       showToast(`Ошибка замера: ${userErrorText(error)}`)
-    } finally {
-      setRunning(false)
     }
   }
   return (
     <>
       <SettingSwitch setting="radarEnabled" label="Радар блокировок (Белый список)" hint={describeRadar(enabled)} />
       <SettingRow title="Последний замер" hint={lastMeasurement(status)}>
-        <Button small busy={running} onClick={() => void measure()}>
+        <Button small busy={running} onClick={() => void watch(measure())}>
           {running ? 'Замеряю…' : 'Замерить'}
         </Button>
       </SettingRow>

@@ -2,29 +2,27 @@ import { useState } from 'react'
 import { log } from '@/core/log/logger'
 import { Button } from '@/look/controls/Button'
 import { SettingRow } from '@/look/controls/SettingRow'
+import { useBusy } from '@/look/controls/useBusy'
 import { SELF_CHECK_MARKS, type SelfCheckRow } from '@/settings/check/checkRow'
 import { formatSelfCheck, runSelfCheck } from '@/settings/check/selfCheck'
 import { SendToDevelopersButton } from '@/settings/reports/SendToDevelopersButton'
 import { CheckLines } from '@/settings/sections/CheckLines'
 
 export function SelfCheckRows() {
-  const [running, setRunning] = useState(false)
+  const [running, watch] = useBusy()
   const [rows, setRows] = useState<readonly SelfCheckRow[]>([])
   const check = async () => {
-    setRunning(true)
     setRows([])
     try {
       setRows(await runSelfCheck())
     } catch (error) {
       log.warn('settings', 'self-check failed', error)
-    } finally {
-      setRunning(false)
     }
   }
   return (
     <>
       <SettingRow title="Проверка связи" hint="Сервер, шифрование, TURN, уведомления, микрофон – что именно не так">
-        <Button small busy={running} onClick={() => void check()}>
+        <Button small busy={running} onClick={() => void watch(check())}>
           {running ? 'Проверяю…' : 'Проверить'}
         </Button>
       </SettingRow>
