@@ -30,13 +30,6 @@ import { prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
 import { attachments, flushFileOutbox as flushFileOutboxSlot, messageTakers, waitingFiles } from '@/xmpp/ports'
 
-/** Who can read a file may have changed. */
-const READER_NEWS = [
-  'tremzor-room-recipients',
-  'tremzor-omemo-device-list-changed',
-  'tremzor-omemo-device-verified',
-] as const
-
 /** A silent database holds nobody back. */
 const FORGET_MS = 3000
 
@@ -53,8 +46,10 @@ export function wireMedia(): void {
   onGoneElsewhere(dropSentElsewhere)
   signOutSteps.join(() => answerWithin(FORGET_MS, forgetOwnFiles, undefined))
   onOmemoRepairChange(flushWhenEncryptionOpens)
-  const tryAgain = calmly(() => void flushFileOutbox())
-  for (const news of READER_NEWS) onAnnounced(news, tryAgain)
+  const tryAgain = calmly(() => void flushFileOutbox()) // who can read a file may have changed
+  onAnnounced('tremzor-room-recipients', tryAgain)
+  onAnnounced('tremzor-omemo-device-list-changed', tryAgain)
+  onAnnounced('tremzor-omemo-device-verified', tryAgain)
   messageTakers.join(noteOwnPositions(remindOwnDevices))
   messageTakers.join(handleGeoMessage)
   forgetContacts.connect(forgetViewers)
