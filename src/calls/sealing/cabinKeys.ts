@@ -5,7 +5,7 @@ import { bareJid, isCabinRoom, jidResource, sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { CABIN_VOICE_KEYS_NS } from '@/calls/sealing/callEnvelope'
 import { isCallJid } from '@/calls/sealing/callParties'
-import { isDeviceInCabin, ownPlaceIn, roomOf } from '@/crypto/control/controlParties'
+import { isDeviceInCabin, ownAddressIn, roomOf } from '@/crypto/control/controlParties'
 import { type CabinDevice, cabinCallPublicBundle } from '@/crypto/manager/cabinCall'
 import { isConfirmedRoomRecipient } from '@/crypto/trust/roomRecipients'
 import type { PeerBundle } from '@/crypto/worker/protocol'
@@ -36,7 +36,7 @@ export function isCabinKeyRoute(local: unknown, device: unknown, ownPlace: unkno
     sameBareJid(here, there) &&
     isCabinRoom(here) &&
     room?.mucJoined === true &&
-    ownPlaceIn(room) === here &&
+    ownAddressIn(room) === here &&
     isDeviceInCabin(there, them) &&
     isConfirmedRoomRecipient(bareJid(us), bareJid(here), bareJid(them))
   )

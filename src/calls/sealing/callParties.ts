@@ -1,6 +1,6 @@
 import { bareJid, isJidShaped, jidDomain, jidResource } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
-import { identityOf, ownPlaceIn, roomOf } from '@/crypto/control/controlParties'
+import { identityOf, ownAddressIn, roomOf } from '@/crypto/control/controlParties'
 
 const MAX_JID_LENGTH = 1024
 
@@ -18,7 +18,7 @@ export function peerIdentity(local: string, address: string): string | undefined
 /** Our own address in the room of an address; none outside of rooms. */
 export function localRoomRoute(address: string): string | undefined {
   const room = roomOf(address)
-  return room && ownPlaceIn(room)
+  return room && ownAddressIn(room)
 }
 
 /** The device that would answer for an address. */

@@ -1,5 +1,5 @@
 import { isHiddenMessage } from '@/core/protocol/hiddenBody'
-import { FALLBACK_BODY, LOCKED_HINTS, OMEMO_UI_HINT } from '@/core/protocol/omemoElements'
+import { FALLBACK_BODY, CLOSED_HINTS, OMEMO_UI_HINT } from '@/core/protocol/omemoElements'
 import { searchForm } from '@/core/searchForm'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
@@ -12,7 +12,7 @@ export interface SearchableText {
 const PLACEHOLDERS = new Set<string>([
   FALLBACK_BODY,
   OMEMO_UI_HINT,
-  ...Object.values(LOCKED_HINTS),
+  ...Object.values(CLOSED_HINTS),
   '🔒 Сообщение пока не открылось.',
   '🔒 Это сообщение не открылось. Приложение уже налаживает связь – напишите ещё раз, дальше будет видно.',
 ])

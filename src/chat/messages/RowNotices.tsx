@@ -3,7 +3,7 @@ import type { DeliveryState } from '@/chat/messages/deliveryState'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
 import { openContactCard, parseContactCard } from '@/chat/text/contactCard'
-import { LOCKED_HINTS, OMEMO_UI_HINT } from '@/core/protocol/omemoElements'
+import { CLOSED_HINTS, OMEMO_UI_HINT } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { Button } from '@/look/controls/Button'
 import type { IconName } from '@/look/icons/Icon'
@@ -43,7 +43,7 @@ function Block({ note, icon, onPress, busy, children }: BlockProps) {
 
 /** How the repair of a received message goes; a button to ask once more when it got stuck. */
 function RecoveryHint({ chat, message, repair }: Pick<MessageRowProps, 'chat' | 'message' | 'repair'>) {
-  if (message.body === LOCKED_HINTS.otherTab) return null
+  if (message.body === CLOSED_HINTS.otherTab) return null
   const state = recovery.stateOf(message)
   const phase = repair?.phase ?? 'idle'
   const onItsWay = phase === 'ok' && state !== 'failed' && state !== 'expired'
@@ -82,7 +82,7 @@ function ContactCardButton({ message }: { message: ChatMessage }) {
 }
 
 /** Most are older than this device: another one of the account may have them open. */
-const isBeyondOurKeys = ({ body }: ChatMessage) => body === LOCKED_HINTS.lost || body === OMEMO_UI_HINT
+const isBeyondOurKeys = ({ body }: ChatMessage) => body === CLOSED_HINTS.lost || body === OMEMO_UI_HINT
 
 /** What stands under a bubble to explain or mend the message. */
 export function RowNotices({ chat, message, repair, state, waitsForTrust, maySendPlain }: NoticeProps) {

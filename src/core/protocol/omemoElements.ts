@@ -5,7 +5,7 @@ export const FALLBACK_BODY = "I sent you an OMEMO encrypted message but your cli
 /** Shown for a message that couldn't be decrypted. */
 export const OMEMO_UI_HINT = '🔒 Сообщение пока не открылось. Восстанавливаем защищённую связь.'
 /** The same, where nothing is being mended: what it waits for, or that it waits in vain. */
-export const LOCKED_HINTS = {
+export const CLOSED_HINTS = {
   notAllowed: '🔒 Когда автор это писал, он ещё не разрешил вам читать его сообщения.',
   deviceUnconfirmed: '🔒 Когда автор это писал, он ещё не подтвердил ваше устройство.',
   diskFull: '🔒 Сообщение откроется, когда на диске появится место.',

@@ -31,7 +31,7 @@ const repaired = (stored: ChatMessage, incoming: ChatMessage): ChatMessage => ({
 })
 
 /** Other keys, or none, may be here by now, so that another sentence is shown for the message. */
-const tellsWhyLocked = (stored: ChatMessage, incoming: ChatMessage): boolean =>
+const tellsWhyClosed = (stored: ChatMessage, incoming: ChatMessage): boolean =>
   Boolean(stored.omemoError && incoming.omemoError) &&
   !stored.edited &&
   stored.body !== incoming.body &&
@@ -88,7 +88,7 @@ export const isUnsent = ({ receipt }: ChatMessage) => receipt === 'sending' || r
 /** The stored message with what another copy of it adds; undefined when it adds nothing. */
 export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): ChatMessage | undefined {
   let merged = repairs(stored, incoming) ? repaired(stored, incoming) : stored
-  if (tellsWhyLocked(stored, incoming))
+  if (tellsWhyClosed(stored, incoming))
     merged = { ...merged, body: incoming.body, omemoTrustHelp: incoming.omemoTrustHelp }
   // A room replays what absent people wrote without their address; only its archive has that.
   if (!stored.mine && stored.mucNick && !writerOf(merged) && incoming.expectedSender && isSameEntry(stored, incoming))

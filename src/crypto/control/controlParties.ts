@@ -14,7 +14,7 @@ export const roomOf = (jid: string): Contact | undefined =>
     .contacts.find((contact) => sameBareJid(contact.jid, jid) && (isRoom(contact) || contact.mucJoined))
 
 /** One's own address in a room; none before it is joined. */
-export const ownPlaceIn = (room: Contact): string | undefined =>
+export const ownAddressIn = (room: Contact): string | undefined =>
   room.mucNick ? `${bareJid(room.jid)}/${room.mucNick}` : undefined
 
 /** The account behind an address. For somebody in a room only once the user confirmed that person. */
@@ -37,6 +37,6 @@ export function isHandoverControl(element: Element): boolean {
 }
 
 /** Whether somebody in a cabin, by room address, is right now the device with this full address. */
-export const isDeviceInCabin = (place: string, fullJid: string | undefined): boolean =>
+export const isDeviceInCabin = (address: string, fullJid: string | undefined): boolean =>
   fullJid !== undefined &&
-  useSession.getState().resolveMucOccupantResource(bareJid(place), jidResource(place)) === fullJid
+  useSession.getState().resolveMucOccupantResource(bareJid(address), jidResource(address)) === fullJid

@@ -19,7 +19,7 @@ import {
   isDeviceControl,
   isDeviceInCabin,
   isHandoverControl,
-  ownPlaceIn,
+  ownAddressIn,
   roomOf,
 } from '@/crypto/control/controlParties'
 import { claimNonce } from '@/crypto/control/replayGuard'
@@ -106,7 +106,7 @@ export async function openControl(message: Element): Promise<Element | null> {
   const device = Number(encrypted.getChild('header')?.attrs.sid)
   // Only reactions are also meant for the sender's other devices.
   const ownOnAll = kind === 'reactions' && identity === account && device !== omemo.deviceId
-  if (room && from === ownPlaceIn(room) && identity === account && !ownOnAll) return null
+  if (room && from === ownAddressIn(room) && identity === account && !ownOnAll) return null
 
   // A private message in a room is encrypted between the two accounts, not for the room.
   const direct = room && type === 'chat'
@@ -142,7 +142,7 @@ export async function openControl(message: Element): Promise<Element | null> {
   return opened
 }
 
-/** The sender's place in the cabin, when somebody there hands the music directly to this device. */
+/** The sender's address in the cabin, when somebody there hands the music directly to this device. */
 function checkHandover(
   { cabin, to, senderRoute }: Partial<Record<keyof ControlEnvelope, unknown>>,
   { kind, type, from, local, account, room, identity }: Arrival,
@@ -150,17 +150,17 @@ function checkHandover(
   const { from: theirs, to: ours } = (cabin ?? {}) as { from?: unknown; to?: unknown }
   const mismatch = 'Control context does not match'
   demand(isJidShaped(theirs) && isJidShaped(ours) && jidResource(theirs) && sameBareJid(theirs, ours), mismatch)
-  const place = roomOf(ours)
+  const here = roomOf(ours)
   demand(
     kind === 'music' &&
       type === 'chat' &&
       !room &&
       to === local &&
       senderRoute === from &&
-      place?.mucJoined &&
-      ours === ownPlaceIn(place) &&
+      here?.mucJoined &&
+      ours === ownAddressIn(here) &&
       isDeviceInCabin(theirs, from) &&
-      identityOf(account, theirs, place) === identity,
+      identityOf(account, theirs, here) === identity,
     mismatch,
   )
   return theirs
@@ -186,7 +186,7 @@ function checkContext(
   const forRoom = arrival.type === 'groupchat'
   const isForUs = () => {
     if (forRoom) return to === bareJid(from)
-    if (room) return to === ownPlaceIn(room)
+    if (room) return to === ownAddressIn(room)
     const oneDevice = arrival.kind === 'link' || arrival.kind === 'p2p-file'
     return typeof to === 'string' && bareJid(to) === sentTo && (!jidResource(to) || !oneDevice || to === arrival.local)
   }

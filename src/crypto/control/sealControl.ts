@@ -15,7 +15,7 @@ import {
   isDeviceControl,
   isDeviceInCabin,
   isHandoverControl,
-  ownPlaceIn,
+  ownAddressIn,
   roomOf,
 } from '@/crypto/control/controlParties'
 import { encryptMessage } from '@/crypto/manager/encryptMessage'
@@ -31,7 +31,7 @@ export const MAX_ENVELOPE_BYTES = 262_144
 /**
  * Encrypts a feature's element and answers what to put into the stanza. Throws with a text for the user; nothing is
  * ever sent unencrypted instead. The answer is empty for music in a room where nobody can hear it. `cabinPeer`: the
- * recipient's place in the cabin, when music is handed over directly to its device.
+ * recipient's address in the cabin, when music is handed over directly to its device.
  */
 export async function sealControl(
   kind: ControlKind,
@@ -48,9 +48,9 @@ export async function sealControl(
   const room = roomOf(to)
   if (type === 'groupchat' && (!room || to !== bareJid(to))) throw new Error('Не удалось проверить каюту')
 
-  const place =
-    cabinPeer === undefined ? undefined : placeForHandover(account, { kind, to, type, child, room, cabinPeer })
-  const senderRoute = room ? ownPlaceIn(room) : place || isDeviceControl(kind) ? local : account
+  const address =
+    cabinPeer === undefined ? undefined : addressForHandover(account, { kind, to, type, child, room, cabinPeer })
+  const senderRoute = room ? ownAddressIn(room) : address || isDeviceControl(kind) ? local : account
   if (!senderRoute) throw new Error('Проверяем участников каюты')
   const recipient = type === 'groupchat' ? bareJid(to) : identityOf(account, to, room)
   if (!isJidShaped(recipient)) throw new Error('Не удалось проверить получателя')
@@ -67,7 +67,7 @@ export async function sealControl(
     recipient,
     to,
     type,
-    ...(place && cabinPeer && { cabin: { from: place, to: cabinPeer } }),
+    ...(address && cabinPeer && { cabin: { from: address, to: cabinPeer } }),
     issuedAt: controlClock(kind),
     nonce: crypto.randomUUID(),
     child: callElementToTree(child),
@@ -102,10 +102,10 @@ interface Handover {
   cabinPeer: string
 }
 
-/** One's own place in the cabin from which music is handed over, once everything about the recipient holds. */
-function placeForHandover(account: string, { kind, to, type, child, room, cabinPeer }: Handover): string {
+/** One's own address in the cabin from which music is handed over, once everything about the recipient holds. */
+function addressForHandover(account: string, { kind, to, type, child, room, cabinPeer }: Handover): string {
   const cabin = roomOf(cabinPeer)
-  const place = cabin?.mucJoined && ownPlaceIn(cabin)
+  const address = cabin?.mucJoined && ownAddressIn(cabin)
   const sound =
     kind === 'music' &&
     type === 'chat' &&
@@ -115,8 +115,8 @@ function placeForHandover(account: string, { kind, to, type, child, room, cabinP
     jidResource(to) !== '' &&
     isDeviceInCabin(cabinPeer, to) &&
     isConfirmedRoomRecipient(account, bareJid(cabinPeer), bareJid(to))
-  if (!place || !sound) throw new Error('Не удалось проверить получателя')
-  return place
+  if (!address || !sound) throw new Error('Не удалось проверить получателя')
+  return address
 }
 
 /** Nobody in the room has a device that messages can be encrypted for. */

@@ -29,7 +29,7 @@ import { noteSentElsewhere, noteSentHere } from '@/crypto/manager/sharedKeys'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import type { CachedPayloadKey } from '@/crypto/worker/protocol'
 import { readAgainSoon } from '@/xmpp/archive/readAgain'
-import { noteLockedInRoom } from '@/xmpp/archive/roomCatchUp'
+import { noteClosedInRoom } from '@/xmpp/archive/roomCatchUp'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import type { DecryptOptions } from '@/xmpp/ports'
 import { originId } from '@/xmpp/receiving/messageElement'
@@ -133,7 +133,7 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
   const { reason } = resolveDeviceTrust(sender, senderDevice, { recordUnknown: false })
   if (reason && !isThisDevice) {
     hints().set(conversation, approvalHint(reason, own))
-    if (group && !historyReplay) noteLockedInRoom(conversation)
+    if (group && !historyReplay) noteClosedInRoom(conversation)
     return fail(
       'Нужна проверка устройства',
       own ? 'Откройте Параметры → Шифрование' : 'Откройте устройства OMEMO собеседника',

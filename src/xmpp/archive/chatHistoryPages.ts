@@ -98,7 +98,7 @@ interface PageContent {
  * Whether both are copies of one message that can't be decrypted here: some programs send it again as it was encrypted,
  * and this device is newer than that.
  */
-const isLockedCopy = (known: ChatMessage, closed: ChatMessage): boolean =>
+const isClosedCopy = (known: ChatMessage, closed: ChatMessage): boolean =>
   known.omemoError === true &&
   known.originId === closed.originId &&
   known.expectedSender === closed.expectedSender &&
@@ -112,7 +112,7 @@ function findLaterCopy(closed: ChatMessage, page: readonly ChatMessage[], chat: 
   if (closed.originId === undefined) return undefined
   const opensIt = (message: ChatMessage) => message.originId === closed.originId && repairs(closed, message)
   const known = findSameIdentity(messagesWith(chat), closed)
-  return known && (opensIt(known) || isLockedCopy(known, closed)) ? known : page.find(opensIt)
+  return known && (opensIt(known) || isClosedCopy(known, closed)) ? known : page.find(opensIt)
 }
 
 async function parsePage(

@@ -125,11 +125,11 @@ export function placeOfReplay(message: Element, stamp: number): number {
 }
 
 /** A message in the room couldn't be decrypted and may be later: the sync point stays before it. */
-export const noteLockedInRoom = (room: string): void => void complete.delete(room)
+export const noteClosedInRoom = (room: string): void => void complete.delete(room)
 
 export function noteUntriedInRoom(room: string): void {
   untried().set(room, (untried().get(room) ?? 0) + 1)
-  noteLockedInRoom(room)
+  noteClosedInRoom(room)
 }
 
 /** A room's message was stored in its chat. */

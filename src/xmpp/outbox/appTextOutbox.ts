@@ -74,7 +74,7 @@ function create(): TextOutbox {
         const { ts: _, ...words } = ownMessageRecord(account, item, 'sent')
         session().patchOwnMessage(item.id, { ...words, ...reached(item), omemoError: undefined })
       } else if (own) {
-        // The local history took it for lost, as long as only the database knew that it is queued.
+        // The local history took it for lost: only the database knew that it is queued.
         if (own.receipt === 'failed' && !item.failed)
           session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
         return

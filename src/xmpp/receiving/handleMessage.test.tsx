@@ -7,7 +7,7 @@ import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClie
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { NS } from '@/core/namespaces'
 import { leavesAgain } from '@/core/ports'
-import { LOCKED_HINTS } from '@/core/protocol/omemoElements'
+import { CLOSED_HINTS } from '@/core/protocol/omemoElements'
 import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
 import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
 import { createTextOutbox } from '@/xmpp/outbox/textOutbox'
@@ -120,10 +120,10 @@ test.each([
 })
 
 test.each([
-  ['nobody else may read it yet', boris, 9, false, LOCKED_HINTS.notAllowed],
-  ['only the other device was confirmed', anna, 9, false, LOCKED_HINTS.deviceUnconfirmed],
-  ['the disk is full', anna, 1, true, LOCKED_HINTS.diskFull],
-  ['nothing, since the keys don’t fit', anna, 1, false, LOCKED_HINTS.lost],
+  ['nobody else may read it yet', boris, 9, false, CLOSED_HINTS.notAllowed],
+  ['only the other device was confirmed', anna, 9, false, CLOSED_HINTS.deviceUnconfirmed],
+  ['the disk is full', anna, 1, true, CLOSED_HINTS.diskFull],
+  ['nothing, since the keys don’t fit', anna, 1, false, CLOSED_HINTS.lost],
 ])('a locked group text says what it waits for: %s', async (_case, owner, device, isFull, text) => {
   const room = 'club@groups.kavinta.test'
   const { setContacts, setMucOccupant } = useSession.getState()

@@ -5,7 +5,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
-import { LOCKED_HINTS, OMEMO_UI_HINT, omemoFallbackBody } from '@/core/protocol/omemoElements'
+import { CLOSED_HINTS, OMEMO_UI_HINT, omemoFallbackBody } from '@/core/protocol/omemoElements'
 import { isSignalChatMessage, SIGNAL_LINK_ID_PATTERN, SIGNAL_LINK_NS } from '@/core/protocol/signalIds'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -68,11 +68,11 @@ function whyWithoutKey({ message, group, mine, me }: Envelope): string | undefin
   const keys = keysIn(message)
   if (!group || mine || keys.length === 0) return undefined
   const ours = keys.filter(({ attrs: { jid } }) => !jid || bareJid(jid) === me)
-  if (ours.length === 0) return LOCKED_HINTS.notAllowed
+  if (ours.length === 0) return CLOSED_HINTS.notAllowed
   const device = encryption.getDeviceId()
   return device === null || ours.some(({ attrs }) => Number(attrs.rid) === device)
     ? undefined
-    : LOCKED_HINTS.deviceUnconfirmed
+    : CLOSED_HINTS.deviceUnconfirmed
 }
 
 /** What is shown for a message that couldn't be decrypted. */
@@ -94,11 +94,11 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
     return { text: `🔒 ${hint.slice(DEVICE_APPROVAL.length)} ${where}`, failure, needsApproval: true }
   }
   const lacksRoom = failure !== 'fallback' && encryption.areKeysUnsaved()
-  const whyClosed = keysPlace().elsewhere ? LOCKED_HINTS.otherTab : lacksRoom ? LOCKED_HINTS.diskFull : undefined
+  const whyClosed = keysPlace().elsewhere ? CLOSED_HINTS.otherTab : lacksRoom ? CLOSED_HINTS.diskFull : undefined
   const awaited = whyWithoutKey(envelope) ?? whyClosed
   // Only the sender of a one-to-one message is asked to send it again: any other is lost.
   const isLost = failure === 'failed' && (mine || envelope.group) && encryption.isReady()
-  return { text: awaited ?? (isLost ? LOCKED_HINTS.lost : mine ? OWN_NOT_OPENED : OMEMO_UI_HINT), failure }
+  return { text: awaited ?? (isLost ? CLOSED_HINTS.lost : mine ? OWN_NOT_OPENED : OMEMO_UI_HINT), failure }
 }
 
 /** Starts repairing the sender's session, unless the message was already requested again. */
