@@ -11,6 +11,13 @@ const WAITING = (
   </>
 )
 
+const BROKEN_OFF = (
+  <>
+    <path d="M9.4 2.6A5 5 0 1 0 11.6 9" />
+    <circle className="delivery-body" cx="12.2" cy="4.4" r="1.4" />
+  </>
+)
+
 /** A small orbit tells that the message is still under way; ticks, that it has arrived. */
 const GLYPHS: Record<DeliveryState, React.ReactNode> = {
   encrypting: (
@@ -37,12 +44,8 @@ const GLYPHS: Record<DeliveryState, React.ReactNode> = {
       <path d="m6.2 9.6.9.8 6-6.3" />
     </>
   ),
-  failed: (
-    <>
-      <path d="M9.4 2.6A5 5 0 1 0 11.6 9" />
-      <circle className="delivery-body" cx="12.2" cy="4.4" r="1.4" />
-    </>
-  ),
+  failed: BROKEN_OFF,
+  ended: BROKEN_OFF,
 }
 
 /** Each step has the page painted, so all dots take theirs in the same frame. */

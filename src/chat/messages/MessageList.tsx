@@ -68,7 +68,7 @@ function Conversation({
 }: MessageListProps & { account: string }) {
   const visible = useMemo(() => withoutHiddenMessages(messages), [messages])
   const isRoom = useSession((session) => isRoomContact(findContact(session.contacts, peer)))
-  const isAbsent = useSession((session) => findContact(session.contacts, peer)?.mucAbsence !== undefined)
+  const absence = useSession((session) => findContact(session.contacts, peer)?.mucAbsence)
   const search = searchQuery.trim()
   const scroll = useListScroll({ peer, messages: visible, searching: search !== '', target: searchTarget })
   const allowedPeople = useAllowedPeople(account, peer)
@@ -118,7 +118,7 @@ function Conversation({
     peerName,
     isRoom,
     allowedPeople,
-    isAbsent,
+    absence,
     needsApproval,
     search,
     selecting: selection.selecting,

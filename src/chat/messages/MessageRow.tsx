@@ -141,7 +141,7 @@ function Content({ chat, message, words, onMore }: ContentProps) {
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { chat, message, followUp, followed, found, selected, reacting, readersOpen, repair } = props
   const { id, mine, retracted } = message
-  const { isRoom, isAbsent, needsApproval, actions } = chat
+  const { isRoom, absence, needsApproval, actions } = chat
   const phase = useTextOutbox((outbox) => (mine ? outbox.phase[id] : undefined))
   const held = useTextOutbox((outbox) => {
     if (!mine || isRoom || retracted || isSignalModeMessage(message)) return undefined
@@ -149,7 +149,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     return outbox.plaintextCandidates[id] ? 'plain' : undefined
   })
   const state =
-    held === 'trust' ? undefined : deliveryState(message, { isGroup: isRoom, isAbsent, needsApproval, phase })
+    held === 'trust' ? undefined : deliveryState(message, { isGroup: isRoom, absence, needsApproval, phase })
   const [length, setLength] = useState(SHOWN_AT_ONCE)
   const words = retracted ? 'Сообщение удалено' : inPieces(wordsOf(message, chat.search, length))
   const showMore = message.body.length > length ? () => setLength(length + SHOWN_AT_ONCE) : undefined

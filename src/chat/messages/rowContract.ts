@@ -1,5 +1,6 @@
 import type { MouseEvent, TouchEvent } from 'react'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import type { RoomAbsence } from '@/core/session/contact'
 import type { RepairPhase } from '@/crypto/manager/autoRepair'
 
 export interface Point {
@@ -50,8 +51,8 @@ export interface RowChat extends MessageHelp {
   isRoom: boolean
   /** In a room: whom the user allowed to read there. Under his own name he is shown without his address. */
   allowedPeople: ReadonlySet<string>
-  /** The user isn't in the room any more: what he writes waits. */
-  isAbsent: boolean
+  /** Why the user isn't in the room any more: what he writes waits. */
+  absence?: RoomAbsence
   /** Somebody is in the room, and nobody there is allowed to read: what the user writes waits for his word. */
   needsApproval: boolean
   /** What is being searched for, to be marked. */

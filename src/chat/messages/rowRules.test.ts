@@ -42,9 +42,12 @@ test.each<[string | undefined, Partial<ChatMessage>, OutboxPhase | undefined, bo
   expect(deliveryState(message({ mine: true, ...fields }), { isGroup, phase })).toBe(state)
 })
 
-test('in a group that the user is not in, a text waits for him and not for the line', () => {
+test.each([
+  ['gone', 'absent'],
+  ['ended', 'ended'],
+] as const)('in a group that the user is not in (%s), a text waits for him and not for the line', (absence, state) => {
   const waiting = message({ mine: true, receipt: 'sending' })
-  expect(deliveryState(waiting, { isGroup: true, isAbsent: true, phase: 'waiting' })).toBe('absent')
+  expect(deliveryState(waiting, { isGroup: true, absence, phase: 'waiting' })).toBe(state)
 })
 
 describe('a follow-up', () => {
