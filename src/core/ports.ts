@@ -7,8 +7,7 @@ import type {
 } from '@/core/platform/bridgeTypes'
 
 /** A typed slot for a call that must go up to a higher folder. */
-export interface Port<A extends unknown[], R> {
-  (...args: A): R
+export type Port<A extends unknown[], R> = ((...args: A) => R) & {
   /** Plugs the real function in; the answer unplugs it again. */
   connect(real: (...args: A) => R): () => void
 }
