@@ -1,5 +1,6 @@
 import { lowerCaseRu } from '@/assistant/commands/foldRussian'
 import { bareJid } from '@/core/jid'
+import { recordOf } from '@/core/json'
 import { keepItem } from '@/core/keptStorage'
 
 /** Of timers, phrases and records of the memory alike. */
@@ -26,19 +27,16 @@ export interface RecordList<T extends { id: string }> {
   read: (entry: Record<string, unknown> & { id: string }) => T | null
 }
 
-const asRecord = (value: unknown): Record<string, unknown> | null =>
-  value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : null
-
 function readText<T extends { id: string }>(text: string, list: RecordList<T>): T[] | null {
   if (text.length > list.maxLength) return null
-  const stored = asRecord(JSON.parse(text))
-  const entries = stored?.v === 1 ? stored[list.name] : null
+  const stored = recordOf(JSON.parse(text))
+  const entries = stored.v === 1 ? stored[list.name] : null
   if (!Array.isArray(entries) || entries.length > list.maxCount) return null
   const records = new Map<string, T>()
   for (const value of entries as unknown[]) {
-    const entry = asRecord(value)
-    const id = entry?.id
-    const record = entry && isRecordId(id) && !records.has(id) ? list.read({ ...entry, id }) : null
+    const entry = recordOf(value)
+    const { id } = entry
+    const record = isRecordId(id) && !records.has(id) ? list.read({ ...entry, id }) : null
     if (!record) return null
     records.set(record.id, record)
   }

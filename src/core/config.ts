@@ -1,5 +1,6 @@
 import { DEFAULT_TURN_HOST, DEFAULT_XMPP_DOMAIN, DENIED_TELEGRAM_BOT, LEGACY_HOST } from '@/core/deployment'
 import { jidDomain, normalizeHost } from '@/core/jid'
+import { recordOf } from '@/core/json'
 import { parseItem } from '@/core/storedItem'
 
 /** The version that the program reports where no shell tells its own. */
@@ -73,13 +74,7 @@ export function cleanTelegramBotToken(value: unknown): string {
 }
 
 /** Read before the settings store exists, and never again: later changes don't reach `appConfig`. */
-function storedSettings(): Record<string, unknown> {
-  const record = parseItem('tremzorchat-settings') as { state?: unknown } | null | undefined
-  const state = record?.state
-  return state && typeof state === 'object' ? (state as Record<string, unknown>) : {}
-}
-
-const stored = storedSettings()
+const stored = recordOf(recordOf(parseItem('tremzorchat-settings')).state)
 
 export const appConfig = {
   appName: 'Tremzor',

@@ -1,5 +1,6 @@
-import { readItem } from '@/core/storedItem'
 import { create, type StateCreator, type StoreApi, type UseBoundStore } from 'zustand'
+import { isRecord, parseJson, recordOf } from '@/core/json'
+import { readItem } from '@/core/storedItem'
 import { signal } from '@/core/signal'
 
 /** A store that screens use as a hook and everything else through `getState`, `setState` and `subscribe`. */
@@ -34,14 +35,8 @@ export function inOneChange(work: () => void): void {
 
 /** The `state` of a record's text; none when it is missing, broken or of another version. */
 export function parseStoredState(text: string | null): Record<string, unknown> | undefined {
-  try {
-    const record: unknown = JSON.parse(text ?? 'null')
-    if (!record || typeof record !== 'object') return undefined
-    const { state, version } = record as { state?: unknown; version?: unknown }
-    return version === 0 && state && typeof state === 'object' ? (state as Record<string, unknown>) : undefined
-  } catch {
-    return undefined
-  }
+  const { state, version } = recordOf(parseJson(text ?? ''))
+  return version === 0 && isRecord(state) ? state : undefined
 }
 
 export const readStoredState = (key: string): Record<string, unknown> | undefined => parseStoredState(readItem(key))

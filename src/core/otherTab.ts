@@ -1,8 +1,7 @@
+import { recordOf } from '@/core/json'
 import { type ObservableStore, parseStoredState } from '@/core/observableStore'
 
 type Fields = Record<string, unknown>
-
-const fieldsOf = (value: unknown): Fields => (value && typeof value === 'object' ? (value as Fields) : {})
 
 /** Compares what came from JSON without writing it out anew: records hold pictures, too. */
 function isSame(one: unknown, other: unknown): boolean {
@@ -17,7 +16,7 @@ function isSame(one: unknown, other: unknown): boolean {
 
 /** The fields in which two records differ, as the second one has them. */
 export function changedFields(before: unknown, after: unknown): Fields {
-  const [was, is] = [fieldsOf(before), fieldsOf(after)]
+  const [was, is] = [recordOf(before), recordOf(after)]
   const names = new Set([...Object.keys(was), ...Object.keys(is)])
   const changed = [...names].filter((name) => !isSame(was[name], is[name]))
   return Object.fromEntries(changed.map((name) => [name, is[name]]))

@@ -1,3 +1,5 @@
+import { parseJson } from '@/core/json'
+
 /*
  * Local storage for what the program can do without: a browser may refuse it, and it may be full. What the user would
  * miss after a crash goes through `keepItem`.
@@ -13,13 +15,7 @@ export function readItem(key: string): string | null {
 }
 
 /** What the item's text says; undefined when there is none, or it is damaged. */
-export function parseItem(key: string): unknown {
-  try {
-    return JSON.parse(localStorage.getItem(key) ?? '')
-  } catch {
-    return undefined
-  }
-}
+export const parseItem = (key: string): unknown => parseJson(readItem(key) ?? '')
 
 /** Null takes the item out. Answers whether that worked: otherwise the former one stays. */
 export function writeItem(key: string, text: string | null): boolean {

@@ -1,3 +1,4 @@
+import { recordOf } from '@/core/json'
 import { parseItem } from '@/core/storedItem'
 
 const LONGEST_JID = 320
@@ -12,11 +13,7 @@ export function storedJid(value: unknown): string | undefined {
 /** A device as it is stored: nine digits, whatever they are. */
 export const isLinkNumber = (value: unknown): value is string => typeof value === 'string' && /^\d{9}$/.test(value)
 
-export const isPlainRecord = (value: unknown): value is Record<string, unknown> =>
-  value !== null && typeof value === 'object' && !Array.isArray(value)
-
 /** What a stored record holds, by name; nothing when it is missing or damaged. */
 export function readStoredEntries(key: string): Map<string, unknown> {
-  const stored = parseItem(key)
-  return new Map(isPlainRecord(stored) ? Object.entries(stored) : [])
+  return new Map(Object.entries(recordOf(parseItem(key))))
 }

@@ -2,6 +2,7 @@ import type { AssistantAction } from '@/assistant/commands/assistantIntent'
 import { findDestination, SETTINGS_SECTIONS } from '@/assistant/commands/commandTables'
 import { isFocusLength } from '@/assistant/timers/focusTimer'
 import { hasControlCharacter, isPersonJid } from '@/assistant/storedRecords'
+import { recordOf } from '@/core/json'
 
 const MAX_ID = 2048
 
@@ -12,8 +13,7 @@ function isTarget(kind: 'note' | 'cabin' | 'chat', id: unknown): id is string {
 
 /** A clean copy of what a phrase may stand for; null for anything else. */
 export function validatePhraseAction(value: unknown): AssistantAction | null {
-  if (!value || typeof value !== 'object') return null
-  const { kind, section, destination, minutes, id } = value as Record<string, unknown>
+  const { kind, section, destination, minutes, id } = recordOf(value)
   switch (kind) {
     case 'settings': {
       const known = SETTINGS_SECTIONS.find((other) => other === section)

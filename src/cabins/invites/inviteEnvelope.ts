@@ -1,5 +1,6 @@
 import { withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid, CABIN_ROOM_PREFIX, localPart } from '@/core/jid'
+import { parseJson, recordOf } from '@/core/json'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -56,15 +57,8 @@ const FIELDS: Record<keyof RoomInviteEnvelope, (value: unknown) => boolean> = {
 /** Whole or not at all. */
 export function parseRoomInviteEnvelope(text: string): RoomInviteEnvelope | null {
   if (!text.startsWith(ROOM_INVITE_PREFIX) || text.length > LONGEST_TEXT) return null
-  let stored: unknown
-  try {
-    stored = JSON.parse(text.slice(ROOM_INVITE_PREFIX.length))
-  } catch {
-    return null
-  }
-  if (!stored || typeof stored !== 'object' || Array.isArray(stored)) return null
-  const envelope = stored as RoomInviteEnvelope
-  const isKnown = Object.keys(stored).every((field) => Object.hasOwn(FIELDS, field))
+  const envelope = recordOf(parseJson(text.slice(ROOM_INVITE_PREFIX.length))) as unknown as RoomInviteEnvelope
+  const isKnown = Object.keys(envelope).every((field) => Object.hasOwn(FIELDS, field))
   const isSound = Object.entries(FIELDS).every(([field, test]) => test(envelope[field as keyof RoomInviteEnvelope]))
   return isKnown && isSound && !(envelope.call && envelope.pin) ? envelope : null
 }

@@ -3,10 +3,10 @@ import type { VoicePlaybackDiagnostics } from '@/cabinmedia/mixer/voiceMixer'
 import { VOICE_EXIT_CODES, type VoiceExitCode } from '@/cabinmedia/voice/voiceNotices'
 import { type CabinEventCode, isEventCode } from '@/cabins/journal/eventCodes'
 import type { CabinVoice } from '@/cabins/musicRoomSnapshot'
-import { recordOf } from '@/calls/ice/checkedValues'
 import { type NegotiationSnapshot, sanitizeNegotiation } from '@/calls/ice/negotiationSnapshot'
 import type { MediaCounters, MediaDiagnosticsSample } from '@/calls/stats/mediaSample'
 import { APP_VERSION } from '@/core/config'
+import { recordOf } from '@/core/json'
 import { detectPlatform, type PlatformKind } from '@/core/platform/detect'
 
 export const MOST_EVENTS = 200

@@ -3,7 +3,7 @@ import {
   emptyCabinDiagnosticsSnapshot,
   sanitizeDiagnosticsSnapshot,
 } from '@/cabins/journal/journalFormat'
-import { recordOf } from '@/calls/ice/checkedValues'
+import { recordOf } from '@/core/json'
 import { writeItem } from '@/core/storedItem'
 
 const KEY = 'tremzor.cabin-diagnostics.v1'

@@ -1,6 +1,7 @@
-import { recordOf, wholeUpTo } from '@/calls/ice/checkedValues'
+import { wholeUpTo } from '@/calls/ice/checkedValues'
 import { iceServerUrls } from '@/calls/ice/iceServers'
 import { classifyIceUrl } from '@/calls/ice/iceUrl'
+import { recordOf } from '@/core/json'
 
 /** Nothing here grows with what a connection or a stored report holds. */
 const LIMIT = 512

@@ -1,5 +1,6 @@
 import { classifyIceUrl, type IceServerKind, type IceTransport } from '@/calls/ice/iceUrl'
-import { recordOf, wholeUpTo } from '@/calls/ice/checkedValues'
+import { wholeUpTo } from '@/calls/ice/checkedValues'
+import { recordOf } from '@/core/json'
 
 /** How often one kind of server answered with one error. */
 export interface CandidateIssue {

@@ -7,8 +7,8 @@ import {
   sanitizeRelayCounts,
 } from '@/calls/ice/candidateCounts'
 import { type CandidateIssue, summarizeCandidateIssues } from '@/calls/ice/candidateIssues'
-import { recordOf } from '@/calls/ice/checkedValues'
 import { iceServerUrls } from '@/calls/ice/iceServers'
+import { recordOf } from '@/core/json'
 
 /** How far two sides got with their connection, without any address or key. */
 export interface NegotiationSnapshot {

@@ -1,4 +1,5 @@
 import { bareJid } from '@/core/jid'
+import { recordOf } from '@/core/json'
 import { NS } from '@/core/namespaces'
 import type { ElementTree } from '@/core/protocol/elementTree'
 import { isControlNonce } from '@/core/protocol/controlPayload'
@@ -39,8 +40,7 @@ export function isEnvelopeFor(
   sender: string,
   recipient: string,
 ): value is CallEnvelope {
-  if (!value || typeof value !== 'object') return false
-  const claimed = value as Partial<Record<keyof CallEnvelope, unknown>>
+  const claimed: Partial<Record<keyof CallEnvelope, unknown>> = recordOf(value)
   return (
     claimed.v === 1 &&
     claimed.type === type &&

@@ -1,4 +1,5 @@
 import { isRouteWord, type RouteWord } from '@/calls/sound/routeChoice'
+import { recordOf } from '@/core/json'
 import { log } from '@/core/log/logger'
 import { isNativeAndroid, nativePlugin } from '@/core/platform/nativeRuntime'
 
@@ -37,8 +38,7 @@ export const callAudioPlugin = (): CallAudioPlugin | undefined =>
   isNativeAndroid() ? nativePlugin<CallAudioPlugin>('CallAudio') : undefined
 
 export function parseNativeRouteState(value: unknown): NativeRouteState | null {
-  if (!value || typeof value !== 'object') return null
-  const { current, available, active, user } = value as Record<string, unknown>
+  const { current, available, active, user } = recordOf(value)
   if (!isRouteWord(current)) return null
   return {
     current,

@@ -3,6 +3,7 @@ import { fitsAsDraft, MAX_CHAT_DRAFTS, MAX_DRAFT_CHARS } from '@/chat/drafts/dra
 import { forgetSignalDrafts } from '@/chat/drafts/signalDrafts'
 import { decisionsRestored } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
+import { parseJson, recordOf } from '@/core/json'
 import { readItem, writeItem } from '@/core/storedItem'
 
 export interface ChatDraftEntry {
@@ -32,13 +33,8 @@ const isEntry = (entry: unknown): entry is ChatDraftEntry =>
   typeof (entry as Partial<ChatDraftEntry> | null)?.text === 'string'
 
 function parseDrafts(text: string | null): Drafts {
-  try {
-    const stored: unknown = JSON.parse(text ?? '{}')
-    if (!stored || typeof stored !== 'object' || Array.isArray(stored)) return {}
-    return Object.fromEntries(Object.entries(stored).filter(([, entry]) => isEntry(entry)))
-  } catch {
-    return {}
-  }
+  const stored = Object.entries(recordOf(parseJson(text ?? '')))
+  return Object.fromEntries(stored.filter((entry): entry is [string, ChatDraftEntry] => isEntry(entry[1])))
 }
 
 const currentDrafts = (): Drafts => (drafts ??= parseDrafts(readItem(KEY)))

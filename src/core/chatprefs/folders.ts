@@ -1,5 +1,6 @@
 import type { ChatFolder } from '@/core/chatprefs/chatPrefEntry'
 import { bareJid } from '@/core/jid'
+import { recordOf } from '@/core/json'
 
 const DEFAULT_NAME = 'Папка'
 
@@ -15,8 +16,7 @@ const storedText = (value: unknown): string | undefined =>
 export function normalizeFolders(stored: unknown): ChatFolder[] {
   if (!Array.isArray(stored)) return []
   return stored.flatMap((value: unknown, index) => {
-    if (!value || typeof value !== 'object') return []
-    const { id, name, jids, order } = value as Partial<Record<keyof ChatFolder, unknown>>
+    const { id, name, jids, order } = recordOf(value)
     const [key, title] = [storedText(id), storedText(name)]
     if (!key || title === undefined) return []
     const members = (Array.isArray(jids) ? jids : []).map((jid: unknown) =>

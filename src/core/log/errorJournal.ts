@@ -1,3 +1,4 @@
+import { recordOf } from '@/core/json'
 import { writeItem } from '@/core/storedItem'
 
 /** What went wrong lately on this device, by tab and kind only: no texts, names or addresses. Must never log. */
@@ -62,8 +63,7 @@ const isArea = (value: unknown): value is LocalErrorArea => LOCAL_ERROR_AREAS.in
 const isCode = (value: unknown): value is LocalErrorCode => LOCAL_ERROR_CODES.includes(value as LocalErrorCode)
 
 function readEntry(value: unknown, now: number): LocalErrorEntry[] {
-  if (!value || typeof value !== 'object') return []
-  const { at, area, code, count } = value as Record<string, unknown>
+  const { at, area, code, count } = recordOf(value)
   if (!isArea(area) || !isCode(code)) return []
   if (!Number.isSafeInteger(at) || !Number.isSafeInteger(count)) return []
   const [time, times] = [at as number, count as number]

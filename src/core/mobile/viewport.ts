@@ -1,3 +1,5 @@
+import { parseJson, recordOf } from '@/core/json'
+
 /** The part of the page that the on-screen keyboard leaves, in pixels. */
 export interface Viewport {
   height: number
@@ -29,16 +31,9 @@ const MIN_KEYBOARD_HEIGHT = 80
 
 /** A report from the app; none when anything is missing or wrong in it. */
 export function readAndroidViewport(report: unknown): AndroidViewport | undefined {
-  let value = report
-  if (typeof report === 'string') {
-    try {
-      value = JSON.parse(report)
-    } catch {
-      return undefined
-    }
-  }
-  if (!value || typeof value !== 'object') return undefined
-  const { width, height, visibleHeight, imeHeight, imeVisible } = value as Record<keyof AndroidViewport, unknown>
+  const { width, height, visibleHeight, imeHeight, imeVisible } = recordOf(
+    typeof report === 'string' ? parseJson(report) : report,
+  )
   if (typeof width !== 'number' || typeof height !== 'number' || typeof visibleHeight !== 'number') return undefined
   if (typeof imeHeight !== 'number' || typeof imeVisible !== 'boolean') return undefined
   return { width, height, visibleHeight, imeHeight, imeVisible }

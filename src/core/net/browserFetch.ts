@@ -1,21 +1,14 @@
+import { parseJson } from '@/core/json'
 import { isAllowedFetchUrl, MAX_FETCH_BYTES } from '@/core/net/fetchPolicy'
 import { readBodyLimited, type FetchProgress } from '@/core/net/readBody'
 import { whileBytesArrive } from '@/core/net/whileBytesArrive'
 import type { FetchRequest, FetchResult } from '@/core/platform/bridgeTypes'
 
-function parsedJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
 async function failedResult(response: Response, head: Pick<FetchResult, 'status' | 'contentType'>) {
   const body = await readBodyLimited(response).catch(() => null)
   const text = new TextDecoder().decode(body ?? undefined)
   const error = `HTTP ${response.status}${text && `: ${text.slice(0, 180)}`}`
-  return { ok: false, ...head, error, json: parsedJson(text), text: text.slice(0, 400) }
+  return { ok: false, ...head, error, json: parseJson(text), text: text.slice(0, 400) }
 }
 
 /** One GET by the page itself. Throws what the page's fetch throws, and on a body that should be JSON and isn't. */

@@ -1,4 +1,5 @@
 import { fromBase64, toBase64 } from '@/core/bytes'
+import { recordOf } from '@/core/json'
 
 /** The bytes of a text that is base64 in its one canonical spelling. */
 function canonicalBytes(text: unknown): Uint8Array | undefined {
@@ -12,8 +13,7 @@ function canonicalBytes(text: unknown): Uint8Array | undefined {
 
 /** Whether a stored key state's identity is whole: base64 of a private and a public Curve25519 key. */
 export function isIdentityKeyPair(value: unknown): value is { pubKey: string; privKey: string } {
-  if (!value || typeof value !== 'object' || Array.isArray(value)) return false
-  const { pubKey, privKey } = value as { pubKey?: unknown; privKey?: unknown }
+  const { pubKey, privKey } = recordOf(value)
   const publicKey = canonicalBytes(pubKey)
   if (!publicKey || canonicalBytes(privKey)?.length !== 32) return false
   return publicKey.length === 32 || (publicKey.length === 33 && publicKey[0] === 5)

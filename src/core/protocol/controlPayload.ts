@@ -1,5 +1,6 @@
 import type { Element } from '@xmpp/client-core'
 import { bareJid, isJidShaped } from '@/core/jid'
+import { isRecord } from '@/core/json'
 import { NS } from '@/core/namespaces'
 import { assertElementTree, type ElementTree } from '@/core/protocol/elementTree'
 
@@ -59,10 +60,8 @@ const isBare = (jid: unknown) => isJidShaped(jid) && bareJid(jid) === jid
 
 /** Whether decrypted JSON is an action of a feature. Handovers with a `cabin` never come as chat texts. */
 export function isValidControlPayload(value: unknown): value is ControlEnvelope {
-  if (!value || typeof value !== 'object' || Array.isArray(value)) return false
-  const { v, kind, sender, senderRoute, recipient, to, type, issuedAt, nonce, child } = value as Partial<
-    Record<string, unknown>
-  >
+  if (!isRecord(value)) return false
+  const { v, kind, sender, senderRoute, recipient, to, type, issuedAt, nonce, child } = value
   const keys = Object.keys(value)
   const wellFormed =
     keys.length === KEYS.length &&

@@ -1,3 +1,4 @@
+import { parseJson } from '@/core/json'
 import { NS } from '@/core/namespaces'
 import { isValidControlPayload } from '@/core/protocol/controlPayload'
 import { fitsBytes, readRecoveryContent, RECOVERY_PREFIX, recoveryKind } from '@/core/protocol/recoveryPayload'
@@ -19,11 +20,7 @@ export function isHiddenProtocolBody(text: unknown, context: HiddenBodyContext =
   const recovery = recoveryKind(context)
   if (recovery && context.omemoError) return true
   if (!mayBeJson || !fitsBytes(text, MAX_PAYLOAD)) return false
-  try {
-    if (isValidControlPayload(JSON.parse(text))) return true
-  } catch {
-    return false
-  }
+  if (isValidControlPayload(parseJson(text))) return true
   return Boolean(recovery && context.encrypted && readRecoveryContent(RECOVERY_PREFIX + text)?.type === recovery)
 }
 

@@ -1,3 +1,4 @@
+import { isRecord, parseJson } from '@/core/json'
 import { signalModeKind } from '@/core/protocol/signalIds'
 import type { MediaKind, StanzaId } from '@/core/session/chatMessage'
 
@@ -43,9 +44,9 @@ const isRecoverableId = (id: unknown): id is string => isValidMessageId(id) && !
 
 /** The fields of a plain record that has no others. */
 function onlyFields<K extends string>(value: unknown, ...names: K[]): Partial<Record<K, unknown>> | undefined {
-  if (!value || typeof value !== 'object' || Array.isArray(value)) return undefined
+  if (!isRecord(value)) return undefined
   const known = Object.entries(value).every(([key, field]) => field === undefined || names.includes(key as K))
-  return known ? value : undefined
+  return known ? (value as Partial<Record<K, unknown>>) : undefined
 }
 
 function checkMedia(value: unknown): RecoveryReplacement['media'] {
@@ -74,11 +75,7 @@ function checkContent(value: unknown): RecoveryContent | undefined {
 
 export function readRecoveryContent(text: string): RecoveryContent | null {
   if (!text.startsWith(RECOVERY_PREFIX) || !fitsBytes(text, MAX_PAYLOAD)) return null
-  try {
-    return checkContent(JSON.parse(text.slice(RECOVERY_PREFIX.length))) ?? null
-  } catch {
-    return null
-  }
+  return checkContent(parseJson(text.slice(RECOVERY_PREFIX.length))) ?? null
 }
 
 function encode(content: RecoveryContent): string {

@@ -1,5 +1,6 @@
 import { keptItems } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
+import { parseJson, recordOf } from '@/core/json'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
@@ -23,12 +24,8 @@ const storageKey = (account: string, peer: string) => `${PREFIX}${bareJid(peer)}
 const stored = keptItems('tremzor.deletedHere', PREFIX)
 
 function load(account: string, peer: string): DeletedHere {
-  try {
-    const { upTo, keys } = JSON.parse(stored.read(storageKey(account, peer)) ?? '{}') as Partial<DeletedHere>
-    return { upTo: typeof upTo === 'number' ? upTo : 0, keys: Array.isArray(keys) ? keys : [] }
-  } catch {
-    return { upTo: 0, keys: [] }
-  }
+  const { upTo, keys } = recordOf(parseJson(stored.read(storageKey(account, peer)) ?? ''))
+  return { upTo: typeof upTo === 'number' ? upTo : 0, keys: Array.isArray(keys) ? keys : [] }
 }
 
 const namesInArchive = (message: ChatMessage): string[] =>

@@ -1,5 +1,6 @@
 import { keptItems } from '@/core/decisionCopy'
 import { bareJid, isCabinRoom, sameBareJid } from '@/core/jid'
+import { parseJson, recordOf } from '@/core/json'
 import { isServerTimeKnown } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Contact } from '@/core/session/contact'
@@ -43,8 +44,7 @@ export const isArchiveCatchUpActive = (): boolean => archiveCatchUpActive
 
 function readMarker(value: unknown): HiddenChatMarker | undefined {
   if (typeof value === 'number') return Number.isFinite(value) ? { at: value, dev: true } : undefined
-  if (!value || typeof value !== 'object') return undefined
-  const { at, dev, ids } = value as { at?: unknown; dev?: unknown; ids?: unknown }
+  const { at, dev, ids } = recordOf(value)
   if (typeof at !== 'number' || !Number.isFinite(at)) return undefined
   const texts = Array.isArray(ids) ? ids.filter((id): id is string => typeof id === 'string').slice(0, MAX_IDS) : []
   return { at, ...(dev === true && { dev }), ...(texts.length > 0 && { ids: texts }) }
@@ -52,13 +52,7 @@ function readMarker(value: unknown): HiddenChatMarker | undefined {
 
 function load(account: string): Markers {
   if (cached?.account === account) return cached.markers
-  let stored: unknown
-  try {
-    stored = JSON.parse(items.read(STORAGE_PREFIX + account) ?? 'null')
-  } catch {
-    stored = undefined
-  }
-  const entries = Object.entries(stored && typeof stored === 'object' && !Array.isArray(stored) ? stored : {})
+  const entries = Object.entries(recordOf(parseJson(items.read(STORAGE_PREFIX + account) ?? '')))
   const markers = Object.fromEntries(
     entries.flatMap(([peer, value]) => {
       const marker = readMarker(value)

@@ -1,3 +1,4 @@
+import { isRecord, recordOf } from '@/core/json'
 import { ASSISTANT_DEFAULTS, ASSISTANT_VOICES, type AssistantSettings } from '@/core/settings/assistantSettings'
 import { type CabinPerson, type Settings, SETTINGS_DEFAULTS } from '@/core/settings/defaults'
 import {
@@ -13,13 +14,6 @@ import {
 export const SYSTEM_SOUND_VOLUME_MAX = 200
 export const VOICE_THRESHOLD_MIN_DB = -80
 export const VOICE_THRESHOLD_MAX_DB = -10
-
-type Fields = Record<string, unknown>
-
-/** The fields of a record from outside; none when it isn't one. */
-export function fieldsOf(value: unknown): Fields | undefined {
-  return value && typeof value === 'object' && !Array.isArray(value) ? (value as Fields) : undefined
-}
 
 /** A number held within its bounds, or the fallback for anything else. */
 function within(value: unknown, min: number, max: number, fallback: number): number {
@@ -49,7 +43,7 @@ function knownId<T extends string>(table: readonly { id: T }[], value: unknown, 
 }
 
 function normalizePalette(value: unknown, defaults: Palette): Palette {
-  const stored = fieldsOf(value) ?? {}
+  const stored = recordOf(value)
   const colour = (text: unknown, fallback: string) =>
     typeof text === 'string' && /^#[\da-f]{6}$/i.test(text) ? text.toLowerCase() : fallback
   return {
@@ -63,11 +57,10 @@ function normalizePalette(value: unknown, defaults: Palette): Palette {
   }
 }
 
-export function normalizeLook(value: unknown): Look {
+export function normalizeLook(stored: unknown): Look {
   const look = defaultLook()
-  const stored = fieldsOf(value)
-  if (!stored) return look
-  const palettes = fieldsOf(stored.palettes) ?? {}
+  if (!isRecord(stored)) return look
+  const palettes = recordOf(stored.palettes)
   // The telescope has had two ids.
   const backdrop = stored.backdrop === 'orbiscope' ? 'hubble' : stored.backdrop
   return {
@@ -79,9 +72,8 @@ export function normalizeLook(value: unknown): Look {
   }
 }
 
-export function normalizeAssistantSettings(value: unknown): AssistantSettings {
-  const stored = fieldsOf(value)
-  if (!stored) return ASSISTANT_DEFAULTS
+export function normalizeAssistantSettings(stored: unknown): AssistantSettings {
+  if (!isRecord(stored)) return ASSISTANT_DEFAULTS
   return {
     enabled: stored.enabled !== false,
     volume: normalizePercent(stored.volume, ASSISTANT_DEFAULTS.volume),
@@ -94,9 +86,8 @@ export function normalizeAssistantSettings(value: unknown): AssistantSettings {
 /** Keeps only people who differ from the default, among the 300 added last. */
 export function normalizeCabinPeople(value: unknown): Record<string, CabinPerson> {
   const people: [string, CabinPerson][] = []
-  for (const [key, entry] of Object.entries(fieldsOf(value) ?? {}).slice(-300)) {
-    const stored = fieldsOf(entry)
-    if (!key || !stored) continue
+  for (const [key, stored] of Object.entries(recordOf(value)).slice(-300)) {
+    if (!key || !isRecord(stored)) continue
     const person = { volume: within(stored.volume, 0, 3, 1), muted: stored.muted === true }
     if (person.volume !== 1 || person.muted) people.push([key, person])
   }
@@ -130,7 +121,7 @@ const RULES: { [K in keyof Settings]?: (value: unknown) => Settings[K] } = {
   cabinHideVideo: offUnlessTrue,
   cabinPeople: normalizeCabinPeople,
   omemoEnabled: () => true,
-  omemoDeviceTrust: (value) => (fieldsOf(value) ?? {}) as Record<string, string>,
+  omemoDeviceTrust: (value) => recordOf(value) as Record<string, string>,
   radarEnabled: onUnlessFalse,
   geoShare: offUnlessTrue,
   geoMapTiles: offUnlessTrue,

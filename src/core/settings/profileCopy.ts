@@ -1,5 +1,6 @@
+import { isRecord } from '@/core/json'
 import { type Settings, SETTINGS_DEFAULTS } from '@/core/settings/defaults'
-import { fieldsOf, normalizePercent, normalizeSetting, textList } from '@/core/settings/normalize'
+import { normalizePercent, normalizeSetting, textList } from '@/core/settings/normalize'
 
 const FLAGS = [
   'showNotifications',
@@ -61,7 +62,7 @@ export function settingsFromProfile(copy: Record<string, unknown>): Partial<Sett
     taken[key] = sound === FORMER_SOUNDS[key] && copy.soundsPicked !== true ? SETTINGS_DEFAULTS[key] : sound
   }
   if (typeof copy.passportRelayUrl === 'string') taken.passportRelayUrl = copy.passportRelayUrl.trim()
-  if (fieldsOf(copy.omemoDeviceTrust)) taken.omemoDeviceTrust = copy.omemoDeviceTrust
+  if (isRecord(copy.omemoDeviceTrust)) taken.omemoDeviceTrust = copy.omemoDeviceTrust
   for (const key of ['geoDeny', 'geoSeenBy', 'linkDeny'] as const)
     if (Array.isArray(copy[key])) taken[key] = textList(copy[key])
   return taken as Partial<Settings>

@@ -1,3 +1,4 @@
+import { recordOf } from '@/core/json'
 import { redactLogText } from '@/core/log/redaction'
 import { parseItem, writeItem } from '@/core/storedItem'
 import {
@@ -32,16 +33,14 @@ const isKind = (value: unknown): value is TraceStep['kind'] =>
 const cleanText = (text: string) => redactLogText(text).slice(0, RESTORED_TEXT_LENGTH)
 
 function restoredStep(value: unknown): TraceStep[] {
-  if (!value || typeof value !== 'object') return []
-  const { at, kind, text, detail } = value as Record<string, unknown>
+  const { at, kind, text, detail } = recordOf(value)
   if (!isTime(at) || !isKind(kind) || typeof text !== 'string') return []
   const step: TraceStep = { at, kind, text: cleanText(text) }
   return [typeof detail === 'string' ? { ...step, detail: cleanText(detail) } : step]
 }
 
 function restoredTrace(value: unknown): ProcessTrace[] {
-  if (!value || typeof value !== 'object') return []
-  const { id, ok, startedAt, finishedAt, steps: stored } = value as Record<string, unknown>
+  const { id, ok, startedAt, finishedAt, steps: stored } = recordOf(value)
   if (typeof id !== 'string' || !isOmemoTraceId(id) || ok === true || !Array.isArray(stored)) return []
   if (!isTime(startedAt) || !isRecent(startedAt)) return []
   const steps = stored.flatMap(restoredStep).slice(0, TRACE_STEP_LIMIT)

@@ -1,5 +1,6 @@
 import { toBase64 } from '@/core/bytes'
 import { localPart } from '@/core/jid'
+import { parseJson } from '@/core/json'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { downloadBlob } from '@/core/platform/webSaveFile'
 import type { BackupBlock } from '@/crypto/backup/backupBlock'
@@ -26,19 +27,11 @@ export interface BackupEnvelope {
 export const formatBackupFile = (envelope: BackupEnvelope): string =>
   `${BACKUP_FILE_HEADER}\n${JSON.stringify(envelope)}`
 
-function readJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
-}
-
 /** Takes a file without its first line, too. */
 export function parseBackupFile(text: string): BackupEnvelope {
   const content = text.trim()
   const json = content.startsWith(BACKUP_FILE_HEADER) ? content.slice(BACKUP_FILE_HEADER.length) : content
-  const envelope = readJson(json) as Partial<BackupEnvelope> | null
+  const envelope = parseJson(json) as Partial<BackupEnvelope> | null | undefined
   if (envelope?.v !== 1 || envelope.kind !== KIND || !envelope.id) throw new Error('Это не файл переезда Tremzor')
   if (!envelope.account || typeof envelope.account !== 'string') throw new Error('В файле нет аккаунта')
   return envelope as BackupEnvelope

@@ -1,5 +1,6 @@
 import { elText } from '@/core/elements'
 import { bareJid, isJidShaped, jidResource, sameBareJid } from '@/core/jid'
+import { isRecord } from '@/core/json'
 import { NS } from '@/core/namespaces'
 import {
   CONTROL_NS,
@@ -116,7 +117,7 @@ export async function openControl(message: Element): Promise<Element | null> {
   demand(isCurrent() && text && fitsBytes(text, MAX_ENVELOPE_BYTES), 'Control authentication failed')
   demand(refusedAt(identity, device) === undefined, 'Control of a refused device')
   const envelope: unknown = JSON.parse(text)
-  demand(envelope && typeof envelope === 'object' && !Array.isArray(envelope), 'Invalid encrypted control')
+  demand(isRecord(envelope), 'Invalid encrypted control')
 
   const sentTo = ownOnAll && !room ? bareJid(message.attrs.to) : undefined
   const arrival: Arrival = { kind, type, from, local, account, room, identity, sentTo }

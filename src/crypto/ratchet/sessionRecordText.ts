@@ -2,6 +2,7 @@ import { fromBinaryString, toBinaryString, type Bytes } from '@/core/bytes'
 import type { RatchetKeyStore } from './keyStore'
 import { legacyOmemoProfile } from './legacyProfile'
 import { SessionRecord, type Chain, type SessionState } from './sessionRecord'
+import { isRecord, recordOf } from '@/core/json'
 
 /*
  * The stored form is JSON with one character per byte, and a session's chains lie beside its own fields. Stored keys and
@@ -10,8 +11,6 @@ import { SessionRecord, type Chain, type SessionState } from './sessionRecord'
 const VERSION = 'v2'
 
 type Json = Record<string, unknown>
-
-const isObject = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export function serializeRecord(record: SessionRecord): string {
   const sessions = Object.fromEntries(
@@ -34,18 +33,17 @@ export function serializeRecord(record: SessionRecord): string {
 }
 
 const bytes = (value: unknown): Bytes => fromBinaryString(typeof value === 'string' ? value : '')
-const object = (value: unknown): Json => (isObject(value) ? value : {})
 const number = (value: unknown): number => (typeof value === 'number' ? value : 0)
 
 /** Reads every older form too: "v1" and records without a version kept the registration id once, beside the sessions. */
 export function deserializeRecord(text: string): SessionRecord {
   const record: unknown = JSON.parse(text)
-  if (!isObject(record) || !isObject(record.sessions)) throw new Error('Error deserializing SessionRecord')
+  if (!isRecord(record) || !isRecord(record.sessions)) throw new Error('Error deserializing SessionRecord')
   const { sessions: stored, version, registrationId } = record
   if (version !== undefined && version !== 'v1' && version !== VERSION) throw new Error('Error migrating SessionRecord')
   const sessions = new Map<string, SessionState>()
   for (const [key, fields] of Object.entries(stored)) {
-    const session = readSession({ registrationId, ...object(fields) })
+    const session = readSession({ registrationId, ...recordOf(fields) })
     if (session) sessions.set(key, session)
   }
   return new SessionRecord(sessions)
@@ -59,11 +57,11 @@ export function loadRecord(store: RatchetKeyStore, address: string): SessionReco
 
 function readSession(stored: Json): SessionState | undefined {
   const { currentRatchet: ratchet, indexInfo, pendingPreKey: pending } = stored
-  if (!isObject(ratchet) || !isObject(indexInfo)) {
-    console.debug(`Skipping corrupted session state: missing ${isObject(ratchet) ? 'indexInfo' : 'currentRatchet'}`)
+  if (!isRecord(ratchet) || !isRecord(indexInfo)) {
+    console.debug(`Skipping corrupted session state: missing ${isRecord(ratchet) ? 'indexInfo' : 'currentRatchet'}`)
     return undefined
   }
-  const keyPair = object(ratchet.ephemeralKeyPair)
+  const keyPair = recordOf(ratchet.ephemeralKeyPair)
   const chains = new Map<string, Chain>()
   for (const [key, value] of Object.entries(stored)) {
     const chain = readChain(value)
@@ -85,11 +83,11 @@ function readSession(stored: Json): SessionState | undefined {
       remoteIdentityKey: bytes(indexInfo.remoteIdentityKey),
     },
     oldRatchetList: (Array.isArray(stored.oldRatchetList) ? stored.oldRatchetList : []).map((entry: unknown) => ({
-      added: number(object(entry).added),
-      ephemeralKey: bytes(object(entry).ephemeralKey),
+      added: number(recordOf(entry).added),
+      ephemeralKey: bytes(recordOf(entry).ephemeralKey),
     })),
     pendingPreKey:
-      isObject(pending) && typeof pending.baseKey === 'string'
+      isRecord(pending) && typeof pending.baseKey === 'string'
         ? {
             signedKeyId: number(pending.signedKeyId),
             baseKey: bytes(pending.baseKey),
@@ -101,7 +99,7 @@ function readSession(stored: Json): SessionState | undefined {
 }
 
 function readChain(stored: unknown): Chain | undefined {
-  if (!isObject(stored) || !isObject(stored.messageKeys) || !isObject(stored.chainKey) || !stored.chainType)
+  if (!isRecord(stored) || !isRecord(stored.messageKeys) || !isRecord(stored.chainKey) || !stored.chainType)
     return undefined
   const { counter, key } = stored.chainKey
   return {

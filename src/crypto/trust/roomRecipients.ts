@@ -1,6 +1,7 @@
 import { announce } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
 import { keptItems } from '@/core/decisionCopy'
+import { parseJson } from '@/core/json'
 
 export const MAX_RECIPIENTS = 256
 const MAX_JID_LENGTH = 3071
@@ -21,12 +22,8 @@ const items = keptItems('tremzor.omemo.roomRecipients', PREFIX, (key) => {
 /** The people whom the user allowed to read this room's encrypted messages. An unreadable list allows nobody. */
 export function loadRoomRecipients(account: string, room: string): string[] {
   if (!isBareJid(bareJid(account)) || !isBareJid(bareJid(room))) return []
-  try {
-    const list: unknown = JSON.parse(items.read(storageKey(account, room)) ?? '[]')
-    return Array.isArray(list) && list.length <= MAX_RECIPIENTS && list.every(isBareJid) ? list : []
-  } catch {
-    return []
-  }
+  const list = parseJson(items.read(storageKey(account, room)) ?? '')
+  return Array.isArray(list) && list.length <= MAX_RECIPIENTS && list.every(isBareJid) ? list : []
 }
 
 /** The members to whom nothing encrypted may go yet. */

@@ -1,5 +1,6 @@
 import type { CachedPayloadKey } from './protocol'
 import type { SnapshotKeyStore } from './snapshotKeyStore'
+import { isRecord } from '@/core/json'
 
 const payloadKeyCacheLimit = 8000
 
@@ -8,7 +9,7 @@ function readCache(store: SnapshotKeyStore): { cache: Record<string, unknown> | 
   const cache = store.get('keycache')
   const order = store.get('keycacheOrder')
   return {
-    cache: cache && typeof cache === 'object' && !Array.isArray(cache) ? (cache as Record<string, unknown>) : undefined,
+    cache: isRecord(cache) ? cache : undefined,
     order: Array.isArray(order) ? (order as string[]) : [],
   }
 }

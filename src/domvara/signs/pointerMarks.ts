@@ -1,3 +1,4 @@
+import { recordOf } from '@/core/json'
 import { sendPointerMark } from '@/domvara/ports'
 import { slidingWindowAdmit } from '@/domvara/signs/slidingWindow'
 import { held } from '@/domvara/state/heldBeside'
@@ -17,8 +18,7 @@ const isShare = (value: unknown): value is number => typeof value === 'number' &
 
 /** A mark as it may come from anybody; null for anything else. */
 export function validPointer(value: unknown): Place | null {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return null
-  const { owner, x, y } = value as Partial<Place>
+  const { owner, x, y } = recordOf(value)
   const isOwner = typeof owner === 'string' && owner.length > 0 && owner.length <= OWNER_LENGTH
   return isOwner && isShare(x) && isShare(y) ? { owner, x, y } : null
 }

@@ -1,6 +1,7 @@
+import { isRecord, parseJson, recordOf } from '@/core/json'
 import { readItem, writeItem } from '@/core/storedItem'
 import { changeNotice, followStorage } from '@/link/changeNotice'
-import { isLinkNumber, isPlainRecord, storedJid } from '@/link/storedForms'
+import { isLinkNumber, storedJid } from '@/link/storedForms'
 import { LINK_KINDS, type LinkKind } from '@/link/frames/packet'
 
 /** The devices that linked contacts announced lately. */
@@ -59,7 +60,7 @@ const newestFirst = <T extends Conflict>(entries: Iterable<T>): T[] =>
   [...entries].toSorted((a, b) => b.at - a.at || (a.id < b.id ? -1 : 1)).slice(0, MAX_ENTRIES)
 
 export function parseLinkCard(value: unknown, now: number): LinkCard | undefined {
-  if (!isPlainRecord(value)) return undefined
+  if (!isRecord(value)) return undefined
   const { id, kind, open, at } = value
   const jid = storedJid(value.jid)
   if (!jid || !isLinkNumber(id) || !isFresh(at, now) || typeof open !== 'boolean') return undefined
@@ -71,7 +72,7 @@ export function linkCardsNormalize(book: RawBook, now: number): LinkBook {
   const claims = new Map<string, number>()
   const claim = (id: string, ...times: number[]) => claims.set(id, Math.max(claims.get(id) ?? 0, ...times))
   for (const entry of book.conflicts)
-    if (isPlainRecord(entry) && isLinkNumber(entry.id) && isFresh(entry.at, now)) claim(entry.id, entry.at)
+    if (isRecord(entry) && isLinkNumber(entry.id) && isFresh(entry.at, now)) claim(entry.id, entry.at)
 
   const lastOfNumber = new Map<string, LinkCard>()
   const kept = new Map<string, LinkCard>()
@@ -97,14 +98,9 @@ export function linkCardsNormalize(book: RawBook, now: number): LinkBook {
 }
 
 function parseStored(text: string): RawBook {
-  try {
-    const book: unknown = text.length <= LONGEST_BOOK && JSON.parse(text)
-    if (!isPlainRecord(book) || book.version !== 2) return EMPTY
-    const { cards, conflicts, quarantinedUntil } = book
-    return Array.isArray(cards) && Array.isArray(conflicts) ? { cards, conflicts, quarantinedUntil } : EMPTY
-  } catch {
-    return EMPTY
-  }
+  const { version, cards, conflicts, quarantinedUntil } = recordOf(text.length <= LONGEST_BOOK && parseJson(text))
+  const isWhole = version === 2 && Array.isArray(cards) && Array.isArray(conflicts)
+  return isWhole ? { cards, conflicts, quarantinedUntil } : EMPTY
 }
 
 /** Parsed once per stored text: lists ask for it at every change of a contact. */

@@ -1,7 +1,8 @@
 import { bareJid, localPart } from '@/core/jid'
+import { isRecord } from '@/core/json'
 import { writeItem } from '@/core/storedItem'
 import { changeNotice } from '@/link/changeNotice'
-import { isLinkNumber, isPlainRecord, readStoredEntries } from '@/link/storedForms'
+import { isLinkNumber, readStoredEntries } from '@/link/storedForms'
 
 /** The computers that each account of this device connected to last. */
 
@@ -24,7 +25,7 @@ export const recentLinksVersion = changes.version
 const isTime = (at: unknown): at is number => typeof at === 'number' && Number.isFinite(at) && at > 0
 
 export function parseRecentLink(value: unknown): RecentLink | undefined {
-  if (!isPlainRecord(value) || typeof value.jid !== 'string' || typeof value.id !== 'string') return undefined
+  if (!isRecord(value) || typeof value.jid !== 'string' || typeof value.id !== 'string') return undefined
   const jid = bareJid(value.jid)
   const id = value.id.replace(/\D/g, '')
   const name = typeof value.name === 'string' ? value.name.trim().slice(0, LONGEST_NAME) : ''

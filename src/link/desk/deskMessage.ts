@@ -1,3 +1,4 @@
+import { parseJson, recordOf } from '@/core/json'
 import type { DeskMonitor, DeskQuality } from '@/link/desk/deskState'
 import { deskKeyCode } from '@/link/desk/keyCodes'
 
@@ -128,11 +129,6 @@ const READERS = new Map<unknown, Reader>([
 /** The message in its cleaned form; null for anything that isn't one. */
 export function parseDeskMessage(frame: unknown): DeskMessage | null {
   if (typeof frame !== 'string' || frame.length < 2 || frame.length > LONGEST_FRAME) return null
-  try {
-    const fields: unknown = JSON.parse(frame)
-    if (!fields || typeof fields !== 'object' || Array.isArray(fields)) return null
-    return READERS.get((fields as Fields).t)?.(fields as Fields) ?? null
-  } catch {
-    return null
-  }
+  const fields = recordOf(parseJson(frame))
+  return READERS.get(fields.t)?.(fields) ?? null
 }

@@ -1,5 +1,6 @@
 import { itemsCopy } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
+import { parseJson, recordOf } from '@/core/json'
 import { readItem } from '@/core/storedItem'
 import { isLinkDeviceNumber, newDeviceNumber } from '@/link/device/deviceNumber'
 import { isLinkPin, parsePinHash } from '@/link/device/pinHash'
@@ -27,20 +28,14 @@ const LEGACY_PIN_KEYS = ['tremzor.link.pin', 'tremzor.link.password']
 const isText = (value: unknown): value is string => typeof value === 'string'
 
 function parseEnrollment(text: string | null): LinkEnrollment | null {
-  try {
-    const stored: unknown = JSON.parse(text ?? 'null')
-    if (!stored || typeof stored !== 'object') return null
-    const { id, hash, sealed, legacy, allowPassword } = stored as Record<string, unknown>
-    if (!isLinkDeviceNumber(id)) return null
-    return {
-      id,
-      ...(isText(hash) && { hash }),
-      ...(isText(sealed) && { sealed }),
-      ...(legacy === true && { legacy }),
-      ...(typeof allowPassword === 'boolean' && { allowPassword }),
-    }
-  } catch {
-    return null
+  const { id, hash, sealed, legacy, allowPassword } = recordOf(parseJson(text ?? ''))
+  if (!isLinkDeviceNumber(id)) return null
+  return {
+    id,
+    ...(isText(hash) && { hash }),
+    ...(isText(sealed) && { sealed }),
+    ...(legacy === true && { legacy }),
+    ...(typeof allowPassword === 'boolean' && { allowPassword }),
   }
 }
 

@@ -1,3 +1,4 @@
+import { parseJson, recordOf } from '@/core/json'
 import type { LinkPacket } from '@/link/frames/packet'
 import { isLinkNumber } from '@/link/storedForms'
 
@@ -11,15 +12,8 @@ type Fields = Record<string, unknown>
 type WithBody = Pick<LinkPacket, 'body'>
 
 /** The fields of a body; none for what isn't a short record. */
-export function parseLinkBody({ body }: WithBody): Fields {
-  if (body.length > MAX_JSON_BODY) return {}
-  try {
-    const value: unknown = JSON.parse(body)
-    return value && typeof value === 'object' && !Array.isArray(value) ? (value as Fields) : {}
-  } catch {
-    return {}
-  }
-}
+export const parseLinkBody = ({ body }: WithBody): Fields =>
+  body.length > MAX_JSON_BODY ? {} : recordOf(parseJson(body))
 
 const matches = (value: unknown, pattern: RegExp): value is string => typeof value === 'string' && pattern.test(value)
 

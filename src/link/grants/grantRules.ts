@@ -1,7 +1,8 @@
+import { isRecord } from '@/core/json'
 import { isScreenSourceId } from '@/link/desk/deskMessage'
 import type { TrustedMode } from '@/link/frames/packetBodies'
 import type { PairedDevice } from '@/link/pairing/pairCache'
-import { isPlainRecord, storedJid } from '@/link/storedForms'
+import { storedJid } from '@/link/storedForms'
 
 /** Which stored grants count. A grant lets one linked device of a contact see one monitor for a while, unasked. */
 
@@ -62,7 +63,7 @@ const isSourceName = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= 120 && value.trim() !== '' && !/\p{C}/u.test(value)
 
 export const isGrantedDevice = (value: unknown): value is PairedDevice =>
-  isPlainRecord(value) &&
+  isRecord(value) &&
   Number.isInteger(value.id) &&
   (value.id as number) >= 0 &&
   (value.id as number) <= 999_999_999 &&
@@ -73,7 +74,7 @@ export const isGrantActive = ({ createdAt, expiresAt }: TrustedGrant, now: numbe
   createdAt <= now && now < expiresAt
 
 export function validateTrustedGrant(value: unknown, owner: string): TrustedGrant | undefined {
-  if (!isPlainRecord(value)) return undefined
+  if (!isRecord(value)) return undefined
   const { id, peer, mode, createdAt, expiresAt, sourceId, displayId, sourceName, devices } = value
   if (!isId(id) || !isPeerOf(peer, owner) || !isMode(mode) || !isTime(createdAt) || !isTime(expiresAt)) return undefined
   if (expiresAt <= createdAt || expiresAt - createdAt > LONGEST_MS) return undefined
@@ -94,7 +95,7 @@ export function validateTrustedGrant(value: unknown, owner: string): TrustedGran
 }
 
 export function validateGrantAudit(value: unknown, owner: string): GrantAuditEvent | undefined {
-  if (!isPlainRecord(value)) return undefined
+  if (!isRecord(value)) return undefined
   const { id, peer, mode, event, at } = value
   if (!isId(id) || !isPeerOf(peer, owner) || !isMode(mode) || !isEvent(event) || !isTime(at)) return undefined
   return Object.freeze({ id, peer, mode, event, at })
@@ -105,7 +106,7 @@ export function validateTrustedState(
   { owner, deviceId }: { owner: string; deviceId: string },
   value: unknown,
 ): TrustedAccessState | undefined {
-  if (!isPlainRecord(value) || value.v !== 2 || value.owner !== owner || value.deviceId !== deviceId) return undefined
+  if (!isRecord(value) || value.v !== 2 || value.owner !== owner || value.deviceId !== deviceId) return undefined
   if (!Array.isArray(value.grants) || value.grants.length > MAX_GRANTS) return undefined
   if (!Array.isArray(value.audit) || value.audit.length > MAX_AUDIT) return undefined
   const grants = value.grants.flatMap((grant) => validateTrustedGrant(grant, owner) ?? [])

@@ -1,7 +1,7 @@
+import { isRecord } from '@/core/json'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { withTimeout } from '@/core/withTimeout'
 import { isScreenSourceId } from '@/link/desk/deskMessage'
-import { isPlainRecord } from '@/link/storedForms'
 
 /** A monitor of this computer that may be opened to somebody. */
 export interface GrantMonitor {
@@ -23,7 +23,7 @@ export async function findGrantMonitors(): Promise<GrantMonitor[]> {
   )
   if (!Array.isArray(screens)) return []
   return screens.flatMap((screen: unknown, at): GrantMonitor[] => {
-    if (!isPlainRecord(screen) || !isScreenSourceId(screen.id)) return []
+    if (!isRecord(screen) || !isScreenSourceId(screen.id)) return []
     const { id, displayId, name, bounds } = screen
     // Shells may say the number itself.
     if ((typeof displayId !== 'string' && typeof displayId !== 'number') || displayId === '') return []

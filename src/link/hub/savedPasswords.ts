@@ -1,9 +1,10 @@
 import { decryptSecret, encryptSecret } from '@/core/account/secretSeal'
 import { fromBase64, toBase64 } from '@/core/bytes'
+import { isRecord } from '@/core/json'
 import { writeItem } from '@/core/storedItem'
 import { changeNotice } from '@/link/changeNotice'
 import { isLinkPin } from '@/link/device/pinHash'
-import { isPlainRecord, readStoredEntries } from '@/link/storedForms'
+import { readStoredEntries } from '@/link/storedForms'
 
 /**
  * The password last used for each computer, encrypted, so that one press connects again. Shared by all accounts here.
@@ -36,7 +37,7 @@ export async function readPeerPin(number: string): Promise<string> {
     await savePeerPin(number, stored) // older versions kept it readable
     return stored
   }
-  if (!isPlainRecord(stored) || typeof stored.iv !== 'string' || typeof stored.data !== 'string') return ''
+  if (!isRecord(stored) || typeof stored.iv !== 'string' || typeof stored.data !== 'string') return ''
   try {
     const pin = await decryptSecret({ iv: fromBase64(stored.iv), data: fromBase64(stored.data) })
     return pin !== undefined && isLinkPin(pin) ? pin : ''

@@ -1,4 +1,4 @@
-import { isPlainRecord } from '@/link/storedForms'
+import { isRecord, parseJson, recordOf } from '@/core/json'
 import { pickTailscaleLoginUrl } from '@/link/tunnels/tailscaleLogin'
 
 /** What the outputs of the computer's own tools say of its SSH service and of Tailscale. */
@@ -51,12 +51,8 @@ export function parseSshServiceState(text: unknown, error: unknown): SshState {
 
 /** Other lines may stand around the record. */
 function readRecord(text: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
-    return isPlainRecord(value) ? value : undefined
-  } catch {
-    return undefined
-  }
+  const value = parseJson(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
+  return isRecord(value) ? value : undefined
 }
 
 function healthText(health: unknown): string {
@@ -88,7 +84,7 @@ export function parseTailscaleState(
 }
 
 export function parseTunnelStates(answer: unknown): TunnelView {
-  const report = isPlainRecord(answer) ? answer : {}
+  const report = recordOf(answer)
   if (report.platform !== 'win32')
     return {
       ssh: 'unavailable',

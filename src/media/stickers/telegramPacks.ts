@@ -1,6 +1,7 @@
 import { fromBase64 } from '@/core/bytes'
 import { TELEGRAM_API_BASE, TELEGRAM_RELAY_URL } from '@/core/deployment'
 import { errorText } from '@/core/errorText'
+import { parseJson } from '@/core/json'
 import { log } from '@/core/log/logger'
 import { platformNetFetch } from '@/core/net/platformFetch'
 import type { FetchResult } from '@/core/platform/bridgeTypes'
@@ -26,14 +27,6 @@ const telegramApiBases = (): string[] => {
 
 const hostOf = (base: string): string => new URL(base).host
 
-function parsedJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
 interface BotAnswer {
   ok: boolean
   result?: unknown
@@ -43,7 +36,7 @@ interface BotAnswer {
 
 /** Telegram explains itself in the body of failed answers too. */
 function answerOf({ ok, json, text, error }: FetchResult): BotAnswer | undefined {
-  const body = json ?? (text ? parsedJson(text) : undefined)
+  const body = json ?? (text ? parseJson(text) : undefined)
   if (!ok && body === undefined && !text) throw new Error(error || 'Telegram API: запрос не удался')
   return body && typeof body === 'object' && 'ok' in body ? (body as BotAnswer) : undefined
 }

@@ -1,3 +1,5 @@
+import { parseJson, recordOf } from '@/core/json'
+
 /** What travels as text beside the file's bytes. */
 export type TransferControl =
   /** The receiver wrote so many bytes. */
@@ -14,13 +16,7 @@ export const transferControlText = (control: TransferControl): string => JSON.st
 /** None for anything else. */
 export function parseTransferControl(text: string): TransferControl | undefined {
   if (text.length > MAX_TEXT_LENGTH) return undefined
-  let value: unknown
-  try {
-    value = JSON.parse(text)
-  } catch {
-    return undefined
-  }
-  const { t, bytes, message } = (value ?? {}) as { t?: unknown; bytes?: unknown; message?: unknown }
+  const { t, bytes, message } = recordOf(parseJson(text))
   if (t === 'error') return { t, message: typeof message === 'string' ? message.slice(0, MAX_MESSAGE_LENGTH) : '' }
   if (t !== 'ack' && t !== 'done') return undefined
   return Number.isSafeInteger(bytes) && (bytes as number) >= 0 ? { t, bytes: bytes as number } : undefined

@@ -1,4 +1,5 @@
 import { fromBase64, toBase64 } from '@/core/bytes'
+import { parseJson } from '@/core/json'
 import { sanitizeFileName } from '@/core/platform/safeFileName'
 import { P2P_FILE_NS, P2P_CHUNK_BYTES, P2P_MAX_FILE_BYTES } from '@/media/transfer/transferLimits'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
@@ -57,12 +58,8 @@ function wholeNumber(text: string, least: number, most: number): number | undefi
 }
 
 function parseCandidate(text: string): RTCIceCandidateInit | undefined {
-  try {
-    const candidate = JSON.parse(text) as RTCIceCandidateInit | null
-    return typeof candidate?.candidate === 'string' ? candidate : undefined
-  } catch {
-    return undefined
-  }
+  const candidate = parseJson(text) as RTCIceCandidateInit | null | undefined
+  return typeof candidate?.candidate === 'string' ? candidate : undefined
 }
 
 /** None for anything that no honest device would send. */

@@ -1,3 +1,5 @@
+import { isRecord } from '@/core/json'
+
 /** A note. Its record is replaced, never edited: identity tells whether it changed. */
 export interface Note {
   id: string
@@ -30,9 +32,6 @@ export const TRASH_MS = TRASH_DAYS * 24 * 60 * 60 * 1000
 export const MAX_REVISION = 8_640_000_000_000_000
 
 export const emptyVault = (): NotesVault => ({ v: 1, notes: [], trash: [] })
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export const isRevision = (value: unknown): value is number =>
   Number.isSafeInteger(value) && (value as number) >= 0 && (value as number) <= MAX_REVISION

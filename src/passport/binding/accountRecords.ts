@@ -1,4 +1,5 @@
 import { bareJid } from '@/core/jid'
+import { isRecord, parseJson } from '@/core/json'
 import { keepItem } from '@/core/keptStorage'
 import { useSession } from '@/core/session/sessionStore'
 
@@ -66,10 +67,6 @@ export function removeOwnerValue(key: string): void {
 
 /** A stored record; nothing when it is none. */
 export function parseRecord(text: string | null): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text ?? 'null')
-    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined
-  } catch {
-    return undefined
-  }
+  const value = parseJson(text ?? '')
+  return isRecord(value) ? value : undefined
 }

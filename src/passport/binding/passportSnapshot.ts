@@ -1,4 +1,5 @@
 import { announce } from '@/core/appBus'
+import { isRecord, recordOf } from '@/core/json'
 import {
   parseRecord,
   passportOwner,
@@ -25,15 +26,13 @@ export interface PassportSnapshot {
 
 const CACHE_VERSION = 1
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
-
 function text(value: unknown, limit: number): string {
   if (typeof value === 'string') return value.slice(0, limit)
   return typeof value === 'number' && Number.isFinite(value) ? String(value) : ''
 }
 
 const entries = (value: unknown, limit: number): Record<string, unknown>[] =>
-  (Array.isArray(value) ? value.slice(0, limit) : []).map((entry) => (isRecord(entry) ? entry : {}))
+  (Array.isArray(value) ? value.slice(0, limit) : []).map(recordOf)
 
 function parseService(key: string, value: Record<string, unknown>): ServiceRecord {
   return {
@@ -53,9 +52,9 @@ function parseService(key: string, value: Record<string, unknown>): ServiceRecor
 export function parseSnapshot(value: unknown): PassportSnapshot | null {
   if (!isRecord(value)) return null
   const services = new Map<string, ServiceRecord>()
-  for (const [key, service] of Object.entries(isRecord(value.services) ? value.services : {}))
+  for (const [key, service] of Object.entries(recordOf(value.services)))
     if (/^[a-z][a-z\d-]{1,23}$/.test(key) && isRecord(service)) services.set(key, parseService(key, service))
-  const telegram = isRecord(value.telegram) ? value.telegram : {}
+  const telegram = recordOf(value.telegram)
   return {
     telegram: { id: Number(text(telegram.id, 32)) || 0, username: text(telegram.username, 32) },
     services,

@@ -1,4 +1,5 @@
 import { answerWithin } from '@/core/answerWithin'
+import { recordOf } from '@/core/json'
 import { log } from '@/core/log/logger'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { detectPlatform } from '@/core/platform/detect'
@@ -35,18 +36,17 @@ const plugin = () => (isNativeAndroid() ? nativePlugin<RadarPlugin>('Radar') : u
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined)
-const fieldsOf = (value: unknown) => (value && typeof value === 'object' ? value : {}) as Record<string, unknown>
 
 /** Reads a measurement of any of the three. */
 export function toRadarReport(raw: unknown): RadarProbeResult {
-  const { operator, verdictCode, verdictLabel, targets } = fieldsOf(raw)
+  const { operator, verdictCode, verdictLabel, targets } = recordOf(raw)
   return {
     operator: text(operator),
     verdictCode: text(verdictCode),
     verdictLabel: text(verdictLabel),
     targets: (Array.isArray(targets) ? targets : []).map((target: unknown) => {
-      const fields = fieldsOf(target)
-      const { ok, ms, detail } = fieldsOf(fields.hit ?? fields)
+      const fields = recordOf(target)
+      const { ok, ms, detail } = recordOf(fields.hit ?? fields)
       return { label: text(fields.label), ok: ok === true, ms: number(ms), detail: text(detail) }
     }),
   }
@@ -89,7 +89,7 @@ export async function getRadarStatus(): Promise<RadarStatus | null> {
     (await (plugin()?.getStatus() ?? platformBridge()?.radarGetStatus?.())) ?? (webRadarStatus() as unknown)
   const answer = await answerWithin<unknown>(STATUS_LIMIT_MS, ask, null)
   if (!answer) log.warn('net', 'radar getStatus failed')
-  const { lastVerdict, lastOperator, queued } = fieldsOf(answer)
+  const { lastVerdict, lastOperator, queued } = recordOf(answer)
   return answer
     ? { lastVerdict: text(lastVerdict), lastOperator: text(lastOperator), queued: number(queued) ?? 0 }
     : null

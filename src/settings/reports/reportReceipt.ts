@@ -1,3 +1,5 @@
+import { recordOf } from '@/core/json'
+
 const REPORT_REPLY_MAX_BYTES = 4096
 const LONGEST_ID = 96
 
@@ -38,9 +40,7 @@ async function readReply(response: Response, signal: AbortSignal): Promise<strin
 export async function verifyReportReceipt(response: Response, signal: AbortSignal, kind: string): Promise<boolean> {
   const text = await readReply(response, signal)
   if (text === null) return false
-  const receipt: unknown = JSON.parse(text)
-  if (!receipt || typeof receipt !== 'object' || Array.isArray(receipt)) return false
-  const { ok, id } = receipt as { ok?: unknown; id?: unknown }
+  const { ok, id } = recordOf(JSON.parse(text))
   if (ok !== true || typeof id !== 'string' || id.length > LONGEST_ID || !id.startsWith(`${kind}-`)) return false
   return /^\d{6}-[a-z\d]{6}$/.test(id.slice(kind.length + 1))
 }

@@ -1,3 +1,5 @@
+import { recordOf } from '@/core/json'
+
 /** What the update host says of the newest package. */
 export interface ApkManifest {
   version: string
@@ -14,7 +16,7 @@ export class ManifestError extends Error {}
 
 /** Rejects whatever breaks one rule: a package is only as sound as what names it. */
 export function validateApkManifest(value: unknown): ApkManifest {
-  const fields = (value && typeof value === 'object' && !Array.isArray(value) ? value : {}) as Record<string, unknown>
+  const fields = recordOf(value)
   const { version, versionCode, notes } = fields
   if (
     typeof version !== 'string' ||
@@ -24,7 +26,7 @@ export function validateApkManifest(value: unknown): ApkManifest {
     throw new ManifestError('неверная версия в манифесте обновления')
   const apk = fields.apk ?? fields.apkUniversal ?? fields.apkArm64
   if (apk !== `TremzorChat-${version}-release.apk`) throw new ManifestError('недопустимое имя APK в манифесте')
-  const hashes = (fields.sha256 && typeof fields.sha256 === 'object' ? fields.sha256 : {}) as Record<string, unknown>
+  const hashes = recordOf(fields.sha256)
   const sha256 = Object.hasOwn(hashes, apk) ? hashes[apk] : undefined
   if (typeof sha256 !== 'string' || !/^[\da-f]{64}$/i.test(sha256))
     throw new ManifestError('в манифесте нет корректной SHA256 для APK')

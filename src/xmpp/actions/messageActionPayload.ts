@@ -1,4 +1,5 @@
 import { MAX_ID_LENGTH } from '@/core/incomingBounds'
+import { isRecord } from '@/core/json'
 
 /** An edit or a retraction of one's own message, as it is sent inside an encrypted one. */
 export type MessageAction =
@@ -9,8 +10,8 @@ export const MESSAGE_ACTION_PREFIX = 'urn:tremzor:message-action:1\n'
 const MAX_ACTION = 131_072
 
 function isMessageAction(value: unknown): value is MessageAction {
-  if (!value || typeof value !== 'object' || Array.isArray(value)) return false
-  const { v, kind, targetId, body, ...others } = value as Record<string, unknown>
+  if (!isRecord(value)) return false
+  const { v, kind, targetId, body, ...others } = value
   if (v !== 1 || Object.keys(others).length > 0) return false
   if (typeof targetId !== 'string' || !targetId || targetId.length > MAX_ID_LENGTH) return false
   return kind === 'edit' ? typeof body === 'string' && body.trim() !== '' : kind === 'retract' && !('body' in value)

@@ -1,3 +1,4 @@
+import { isRecord } from '@/core/json'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
 type Check = (value: unknown) => boolean
@@ -6,8 +7,6 @@ const isText: Check = (value) => typeof value === 'string'
 const isNumber: Check = (value) => typeof value === 'number' && Number.isFinite(value)
 const isFlag: Check = (value) => typeof value === 'boolean'
 const isTrue: Check = (value) => value === true
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const isListOf =
   (check: Check): Check =>
   (value) =>

@@ -1,3 +1,5 @@
+import { recordOf } from '@/core/json'
+
 /** The decrypted text of an attachment: the link to the file and how to show it. */
 export interface MediaDescriptor {
   /** An encrypted media link. */
@@ -18,8 +20,7 @@ export const encodeMediaDescriptor = ({ body, name, mime, kind }: MediaDescripto
 export function parseMediaDescriptor(text: string): MediaDescriptor | undefined {
   if (!text.startsWith(MEDIA_DESCRIPTOR_PREFIX)) return undefined
   if (text.length > MAX_DESCRIPTOR) throw new Error('Encrypted media descriptor is too large')
-  const value: unknown = JSON.parse(text.slice(MEDIA_DESCRIPTOR_PREFIX.length))
-  const record = value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
+  const record = recordOf(JSON.parse(text.slice(MEDIA_DESCRIPTOR_PREFIX.length)))
   const valid = Object.entries(FIELD_LIMITS).every(([key, limit]) => {
     const field = Object.hasOwn(record, key) ? record[key] : undefined
     return typeof field === 'string' && field.length <= limit
