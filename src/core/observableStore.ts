@@ -1,10 +1,10 @@
-import { create, type StateCreator, type StoreApi, type UseBoundStore } from 'zustand'
+import { create, type StateCreator, type StoreApi } from 'zustand'
 import { isRecord, parseJson, recordOf } from '@/core/json'
 import { readItem } from '@/core/storedItem'
 import { signal } from '@/core/signal'
 
 /** A store that screens use as a hook and everything else through `getState`, `setState` and `subscribe`. */
-export type ObservableStore<T> = UseBoundStore<StoreApi<T>>
+export type ObservableStore<T> = StoreApi<T> & (() => T) & (<U>(selector: (state: T) => U) => U)
 
 /** During `inOneChange`: the stores that changed, each with what tells its listeners. */
 let untold: Map<object, () => void> | undefined
