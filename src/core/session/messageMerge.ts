@@ -21,6 +21,8 @@ export function repairs(stored: ChatMessage, incoming: ChatMessage): boolean {
 const repaired = (stored: ChatMessage, incoming: ChatMessage): ChatMessage => ({
   ...stored,
   ...Object.fromEntries(SAID_FIELDS.map((field) => [field, incoming[field] ?? stored[field]])),
+  edited: incoming.edited ?? stored.edited,
+  takenEdits: incoming.takenEdits ?? stored.takenEdits,
   omemoError: undefined,
   omemoTrustHelp: incoming.omemoTrustHelp,
   encrypted: incoming.encrypted ?? stored.encrypted,

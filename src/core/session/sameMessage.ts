@@ -1,7 +1,7 @@
 import { bareJid, jidResource } from '@/core/jid'
 import { type ChatMessage, isWhisper, writerOf } from '@/core/session/chatMessage'
 import { findByAnyId, messageIds } from '@/core/session/messageIndex'
-import { senderOf } from '@/core/session/messageOrder'
+import { messageIdentity, senderOf } from '@/core/session/messageOrder'
 
 /*
  * What makes a message itself. It has two names:
@@ -98,6 +98,17 @@ export function asItself(message: ChatMessage, find: (message: ChatMessage) => C
   let { id } = message
   for (let tries = 0; isTaken(id); tries++) id = entry.id + '+'.repeat(tries) // whoever knows that name can take it too
   return called(id)
+}
+
+/**
+ * Which messages are edits that can't be decrypted here, while the edited message has them already: it came from another
+ * own device.
+ */
+export function takenEdits(list: readonly ChatMessage[]): (message: ChatMessage) => boolean {
+  const taken = new Set(
+    list.flatMap((message) => message.takenEdits?.map((id) => messageIdentity({ ...message, id })) ?? []),
+  )
+  return (message) => message.omemoError === true && taken.has(messageIdentity(message))
 }
 
 // Who has only an id

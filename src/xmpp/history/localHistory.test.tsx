@@ -226,6 +226,22 @@ test('a history from another device brings its order along, also for what the ar
   expect(ids()).toEqual(['question', 'answer', 'later'])
 })
 
+test('an edit that can’t be decrypted here is no message once the edited one came from another device', async () => {
+  const { history, ids, session } = await started()
+  await settle()
+  const own = { from: me, to: olga, mine: true }
+  const locked = (id: string, ts: number) => message(id, ts, { ...own, body: '🔒', omemoError: true })
+  for (const [n, id] of ['text', 'edit', 'other'].entries()) session().addMessage(locked(id, n))
+  const proven = { encrypted: true, authenticatedSender: me }
+  const text = message('text', 0, { ...own, ...proven, body: 'Новое', edited: true, takenEdits: ['edit', 'later'] })
+  history.importHistory({ [chat]: [text] })
+  expect(ids()).toEqual(['text', 'other'])
+  session().addMessage(locked('later', 3))
+  session().prependMessages(olga, [locked('edit', 1), locked('text', 0)])
+  expect(ids()).toEqual(['text', 'other'])
+  expect(session().messages[chat]![0]).toMatchObject({ body: 'Новое', edited: true })
+})
+
 test('without a store of the shell the history is ready at once', async () => {
   const { history, session } = await started()
   expect([history.isLocalHistoryReady(), await history.waitForLocalHistory(0)]).toEqual([true, true])

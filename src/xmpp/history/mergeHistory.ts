@@ -3,7 +3,7 @@ import { withoutHiddenMessages } from '@/core/protocol/hiddenBody'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { joinStanzaIds, mergeMessageUpdate } from '@/core/session/messageMerge'
 import { compareMessages, messageIdentity } from '@/core/session/messageOrder'
-import { asItself, isSameMessage } from '@/core/session/sameMessage'
+import { asItself, isSameMessage, takenEdits } from '@/core/session/sameMessage'
 
 export type Chats = Readonly<Record<string, ChatMessage[]>>
 
@@ -73,5 +73,8 @@ export function mergeChatLists(
     merged.set(identity, next)
     changed = true
   }
-  return changed ? [...merged.values()].toSorted(compareMessages) : shown
+  if (!changed) return shown
+  const list = [...merged.values()]
+  const isTakenEdit = takenEdits(list)
+  return list.filter((message) => !isTakenEdit(message)).toSorted(compareMessages)
 }
