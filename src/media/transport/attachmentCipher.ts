@@ -1,14 +1,14 @@
 import type { Bytes } from '@/core/bytes'
 import { MAX_FETCH_BYTES } from '@/core/net/fetchPolicy'
 import { buildAesgcmUrl, type EncryptedFileKey } from '@/media/transport/encryptedLink'
+import { encryptFile } from '@/media/transport/encryptFile'
+import type { EncryptionOrder } from '@/media/transport/encryptionWorker'
 import { overLimit, UploadError } from '@/media/transport/uploadErrors'
 import type { EncryptedUpload } from '@/xmpp/ports'
 
 const AESGCM_TAG_BYTES = 16
 /** The largest file that people can open: nobody fetches more than that with the tag added. */
 export const MAX_ENCRYPTED_FILE_BYTES = MAX_FETCH_BYTES - AESGCM_TAG_BYTES
-
-const OPAQUE = 'application/octet-stream'
 
 /** A folder that was dropped, or a file that was moved or changed since it was picked, doesn't mend by waiting. */
 async function readPicked(file: Blob): Promise<ArrayBuffer> {
@@ -22,6 +22,19 @@ async function readPicked(file: Blob): Promise<ArrayBuffer> {
   return bytes
 }
 
+/** Browsers encrypt in one piece, and a page stands still meanwhile: for seconds with a film. */
+const LARGE_BYTES = 8 * 1024 * 1024
+
+/** Undefined when that fails: its file may be gone from the server, or the picked one can't be read. */
+function encryptInWorker(order: EncryptionOrder): Promise<Blob | undefined> {
+  const worker = new Worker(new URL('./encryptionWorker.ts', import.meta.url), { type: 'module' })
+  return new Promise<Blob | undefined>((resolve) => {
+    worker.onmessage = ({ data }: MessageEvent<Blob | undefined>) => resolve(data)
+    worker.onerror = () => resolve(undefined)
+    worker.postMessage(order)
+  }).finally(() => worker.terminate())
+}
+
 /** Makes a file unreadable for whoever stores it; its name and type stay here. */
 export async function prepareEncryptedUpload(file: Blob): Promise<EncryptedUpload> {
   if (file.size > MAX_ENCRYPTED_FILE_BYTES) throw overLimit(file.size, MAX_ENCRYPTED_FILE_BYTES)
@@ -29,12 +42,11 @@ export async function prepareEncryptedUpload(file: Blob): Promise<EncryptedUploa
     iv: crypto.getRandomValues(new Uint8Array(12)),
     key: crypto.getRandomValues(new Uint8Array(32)),
   }
-  const key = await crypto.subtle.importKey('raw', secret.key, 'AES-GCM', false, ['encrypt'])
-  const encrypted = await crypto.subtle.encrypt({ name: 'AES-GCM', iv: secret.iv }, key, await readPicked(file))
+  const encrypted = file.size > LARGE_BYTES ? await encryptInWorker({ file, secret }) : undefined
   return {
-    uploadBlob: new Blob([encrypted], { type: OPAQUE }),
+    uploadBlob: encrypted ?? (await encryptFile(await readPicked(file), secret)),
     uploadName: `${crypto.randomUUID()}.bin`,
-    uploadMime: OPAQUE,
+    uploadMime: 'application/octet-stream',
     finish: (getUrl) => buildAesgcmUrl(getUrl, secret),
   }
 }
