@@ -21,7 +21,7 @@ export interface AppEvents {
   /** The user confirmed another device of his own. */
   'tremzor-own-device-verified': void
   'tremzor-omemo-device-list-changed': { account: string; peer: string }
-  /** The user chose how the messages of a dialog are encrypted. */
+  /** The user chose how the messages of a chat are encrypted. */
   'tremzor:signal-chat-mode': void
   /** The assistant opens a chat, perhaps with a text for it. The main screen answers in the request. */
   'tremzor-tre-open-chat': { jid: string; owner: string } | AssistantDraftRequest

@@ -36,7 +36,7 @@ import {
   waitForMessageRecoveryHistory,
 } from '@/crypto/recovery/messageRecovery'
 import { getMessageRecoveryState, hasMessageRecoveryAuthorization } from '@/crypto/recovery/recoveryState'
-import { chatCryptoMode } from '@/crypto/signalmode/dialogMode'
+import { chatCryptoMode } from '@/crypto/signalmode/chatMode'
 import { parseSignalChatMessage } from '@/crypto/signalmode/signalParse'
 import { flushAllSignalOutboxes, sendSignalModeText } from '@/crypto/signalmode/signalQueue'
 import { signalShell } from '@/crypto/signalmode/signalShell'

@@ -3,7 +3,7 @@ import { childElements } from '@/core/elements'
 import { NS } from '@/core/namespaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
-/** Dialogs whose messages the desktop shell encrypts; the preview is only recognised, so that it can be dropped. */
+/** Chats whose messages the desktop shell encrypts; the preview is only recognised, so that it can be dropped. */
 export type SignalMode = 'signal-chat' | 'signal-preview'
 
 const UUID_V4 = '[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}'

@@ -2,7 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react'
 import { log } from '@/core/log/logger'
 import { requestGeneration } from '@/core/requestGeneration'
 import { useSession } from '@/core/session/sessionStore'
-import { onSignalChatModeChange, signalChatMode } from '@/crypto/signalmode/dialogMode'
+import { onSignalChatModeChange, signalChatMode } from '@/crypto/signalmode/chatMode'
 import { isSignalAvailable, pairKey, signalChatPair, signalShell } from '@/crypto/signalmode/signalShell'
 import { Button } from '@/look/controls/Button'
 import { Late } from '@/look/controls/Late'
@@ -43,13 +43,13 @@ interface SignalModeProps {
   peer: string
 }
 
-/** Shows and changes how the dialog's new messages are encrypted, where there is a choice. */
+/** Shows and changes how the chat's new messages are encrypted, where there is a choice. */
 function SignalModeButton({ account, peer }: SignalModeProps) {
   const [open, setOpen] = useState(false)
   const available = useSignalAvailable(account, open)
   const mode = useSyncExternalStore(onSignalChatModeChange, () => signalChatMode(account, peer))
   const close = () => setOpen(false)
-  // A dialog that uses the mode keeps the way back, whatever became of the shell.
+  // A chat that uses the mode keeps the way back, whatever became of the shell.
   if (!available && mode !== 'signal') return null
   return (
     <>

@@ -3,7 +3,7 @@ import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { copyText } from '@/core/window/copyText'
-import { type DialogMode, setSignalChatMode } from '@/crypto/signalmode/dialogMode'
+import { type ChatMode, setSignalChatMode } from '@/crypto/signalmode/chatMode'
 import { PairingForm } from '@/crypto/signalmode/PairingForm'
 import { SignalFingerprint } from '@/crypto/signalmode/SignalFingerprint'
 import type { SignalChatShell } from '@/crypto/signalmode/signalShell'
@@ -23,13 +23,13 @@ async function copyCard(card: string): Promise<void> {
 interface SignalModeDialogProps {
   account: string
   peer: string
-  mode: DialogMode | null
+  mode: ChatMode | null
   /** Only while the shell can encrypt for the account. */
   bridge: SignalChatShell | undefined
   onClose: () => void
 }
 
-/** Pairs the two people's computers and chooses how the dialog's new messages are encrypted. */
+/** Pairs the two people's computers and chooses how the chat's new messages are encrypted. */
 export function SignalModeDialog({ account, peer, mode, bridge, onClose }: SignalModeDialogProps) {
   const [own, setOwn] = useState<{ card: string; fingerprint: string }>()
   const [paired, setPaired] = useState(false)
@@ -69,7 +69,7 @@ export function SignalModeDialog({ account, peer, mode, bridge, onClose }: Signa
     }
   }
 
-  const choose = (next: DialogMode) =>
+  const choose = (next: ChatMode) =>
     run(async () => {
       if (next === 'signal' && !(await bridge?.paired(account, peer))) throw new Error('not paired')
       setSignalChatMode(account, peer, next)

@@ -150,7 +150,7 @@ it('stops at an entry that does not fit its frame', async () => {
   expect(written).toEqual([])
 })
 
-it('a dialog whose queue is dropped gets nothing more, not even from a flush that runs', async () => {
+it('a chat whose queue is dropped gets nothing more, not even from a flush that runs', async () => {
   useSession.setState({ conn: 'reconnecting' })
   for (const text of ['Раз', 'Два']) await sendSignalModeText('signal-chat', ANNA, BORIS, text)
   useSession.setState({ conn: 'online' })

@@ -6,7 +6,7 @@ import { signalModeKind, signalModeNamespace } from '@/core/protocol/signalIds'
 import { findChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { taskQueue } from '@/core/taskQueue'
-import { signalChatMode } from '@/crypto/signalmode/dialogMode'
+import { signalChatMode } from '@/crypto/signalmode/chatMode'
 import {
   isSignalAvailable,
   pairKey,
@@ -31,7 +31,7 @@ let nextTry: ReturnType<typeof setTimeout> | undefined
 
 /** All work with the shell's queue: a flush never meets a cancel or another flush. */
 const runSignalSerial = taskQueue()
-/** Dialogs whose queue is being dropped. */
+/** Chats whose queue is being dropped. */
 const signalCancelsInFlight = new Set<string>()
 
 export interface SignalQueue {
@@ -184,7 +184,7 @@ export async function flushAllSignalOutboxes(account: string): Promise<void> {
   }
 }
 
-/** Drops what a dialog still has to send. False when something may be left. */
+/** Drops what a chat still has to send. False when something may be left. */
 export async function cancelSignalQueue(account: string, peer: string): Promise<boolean> {
   const pair = signalChatPair(account, peer)
   if (!pair) return true

@@ -20,15 +20,15 @@ export interface SignalOutboxEntry {
 }
 
 /**
- * The desktop shell's second way of encryption, one session for each dialog. It alone holds the keys. Accounts and
+ * The desktop shell's second way of encryption, one session for each chat. It alone holds the keys. Accounts and
  * peers are bare JIDs; a rejected answer is a failure.
  */
 export interface SignalChatShell {
   available(account: string): Promise<boolean>
   paired(account: string, peer: string): Promise<boolean>
-  /** This device's pairing code for the dialog. */
+  /** This device's pairing code for the chat. */
   localCard(account: string, peer: string): Promise<{ card: string; fingerprint: string }>
-  /** Rejects for an invalid code, or one of another dialog. */
+  /** Rejects for an invalid code, or one of another chat. */
   inspectCard(account: string, peer: string, card: string): Promise<{ fingerprint: string }>
   pair(account: string, peer: string, card: string): Promise<unknown>
   queue(account: string, text: { id: string; peer: string; body: string }): Promise<SignalOutboxEntry>
@@ -36,7 +36,7 @@ export interface SignalChatShell {
   pending(account: string): Promise<SignalOutboxEntry[]>
   sent(account: string, id: string): Promise<unknown>
   open(account: string, frame: SignalFrame): Promise<string>
-  /** Drops what the dialog has queued. */
+  /** Drops what the chat has queued. */
   cancel(account: string, peer: string): Promise<unknown>
 }
 
@@ -66,7 +66,7 @@ export interface SignalPair {
 const LABEL = '[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?'
 const PERSON = new RegExp(`^[^@"'&/:<>\\s\\p{Cc}]{1,128}@(?=[^@]{1,253}$)${LABEL}(?:\\.${LABEL})*$`, 'u')
 
-/** The two people of a dialog that the shell can encrypt for; none for anybody else. */
+/** The two people of a chat that the shell can encrypt for; none for anybody else. */
 export function signalChatPair(account: string | null, peer: string): SignalPair | null {
   const pair = { account: bareJid(account), peer: bareJid(peer) }
   return pair.account !== pair.peer && PERSON.test(pair.account) && PERSON.test(pair.peer) ? pair : null
