@@ -3,7 +3,7 @@ import { enrolledLinkHash, enrolledPasswordEnabled } from '@/link/device/enrollm
 import { LINK_CLOCK_WINDOW_MS, ownLinkKind } from '@/link/frames/packet'
 import { linkBodyOpen, linkBodyWant } from '@/link/frames/packetBodies'
 import { isDeniedContact } from '@/link/session/deniedContacts'
-import { callerOf, type IncomingPacket } from '@/link/session/incoming'
+import { callerOf, givesWay, type IncomingPacket } from '@/link/session/incoming'
 import { linkOwner, ownNumber } from '@/link/session/linkAccount'
 import { challengePassword } from '@/link/session/passwordChallenge'
 import { sendLinkDeny } from '@/link/session/send'
@@ -16,9 +16,10 @@ import { referenceNow } from '@/core/window/referenceClock'
 const BUSY_PHASES: readonly LinkPhase[] = ['up', 'pin', 'in', 'out']
 
 /** Whether somebody else is here already. The same device may begin anew: its program may have died. */
-function isBusyFor({ peer, id, route }: IncomingPacket): boolean {
+function isBusyFor(packet: IncomingPacket): boolean {
+  const { peer, id, route } = packet
   const session = getLinkSession()
-  if (work.trusted) return true
+  if (work.trusted) return !givesWay(packet)
   if (session.phase === 'seek') return peer !== (session.peer || password.holder) // nobody was asked yet
   if (!BUSY_PHASES.includes(session.phase) || !session.peer) return false
   const sameDevice = session.peer === peer && (session.peerId === '' || session.peerId === id)

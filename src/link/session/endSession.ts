@@ -1,3 +1,4 @@
+import { sayLastWord } from '@/link/session/leftSession'
 import { sendFromHere, sendLinkDeny } from '@/link/session/send'
 import { getLinkSession } from '@/link/session/sessionState'
 import { goIdle, sessionRoute } from '@/link/session/sessionWork'
@@ -11,6 +12,8 @@ export function endSessionWith(note: string): void {
   const route = sessionRoute()
   goIdle(note)
   if (!peer || !sid || phase === 'idle' || phase === 'seek') return
-  if (phase === 'in') sendLinkDeny(route, sid, 'declined')
-  else sendFromHere(route, 'bye', sid)
+  sayLastWord(() => {
+    if (phase === 'in') sendLinkDeny(route, sid, 'declined')
+    else sendFromHere(route, 'bye', sid)
+  })
 }

@@ -1,6 +1,6 @@
 import type { LinkPacket } from '@/link/frames/packet'
 import type { PairedDevice } from '@/link/pairing/pairCache'
-import { contactDisplayName } from '@/link/session/linkAccount'
+import { contactDisplayName, ownNumber } from '@/link/session/linkAccount'
 import { getLinkSession, type LinkSessionState } from '@/link/session/sessionState'
 import { work } from '@/link/session/sessionWork'
 
@@ -24,6 +24,15 @@ export function isSessionPacket({ peer, sid, id, route }: IncomingPacket): boole
     (session.peerId === '' || session.peerId === id) &&
     (!work.route.includes('/') || work.route === route)
   )
+}
+
+/**
+ * Both ask each other at once: the smaller number's request goes on, and the other device takes it in the place of its
+ * own.
+ */
+export function givesWay({ peer, id }: IncomingPacket): boolean {
+  const session = getLinkSession()
+  return session.phase === 'out' && session.peer === peer && session.peerId === id && id < ownNumber()
 }
 
 /** A device can't turn into one of another kind: it would change who sees whose screen. */

@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { linkOwner } from '@/link/session/linkAccount'
 import { sendFromHere } from '@/link/session/send'
 import { getLinkSession } from '@/link/session/sessionState'
@@ -17,8 +18,18 @@ addEventListener('pagehide', () => {
   }
 })
 
-/** After a reload: ends the session that the page before was in. */
+const lastWord = perAccount((): { say?: () => void } => ({}))
+
+/** Tells the contact that a session is over, and again with the next server connection: this one may be broken. */
+export function sayLastWord(say: () => void): void {
+  lastWord().say = say
+  say()
+}
+
+/** Ends the session that this page was in, or the page before it. Whoever knows that already takes no notice. */
 export function endLeftSession(): void {
+  lastWord().say?.()
+  lastWord().say = undefined
   try {
     const [owner, route = '', sid = ''] = (sessionStorage.getItem(KEY) ?? '').split('\n')
     sessionStorage.removeItem(KEY)

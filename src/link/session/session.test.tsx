@@ -8,7 +8,7 @@ import {
   useTestBrowser,
 } from '@/link/testing/linkedDevices'
 
-/* Boris has a computer. Anna's phone and Carol's are linked with it. */
+/* Boris and Carol have computers. Anna has a phone, and Boris is linked with both. */
 
 let anna: LinkedDevice
 let boris: LinkedDevice
@@ -18,7 +18,7 @@ beforeAll(async () => {
   useTestBrowser()
   anna = await startDevice('anna', false)
   boris = await startDevice('boris', true)
-  carol = await startDevice('carol', false)
+  carol = await startDevice('carol', true)
   await linkDevices(anna, boris)
   await linkDevices(carol, boris)
 }, 90_000) // three engines, and a machine that may be busy
@@ -91,6 +91,24 @@ describe('by request', () => {
     await carol.sends(boris.full, 'hello', 'sidofothers', { open: false })
     await hears(carol, `deny sidofothers ${why('busy')}`)
     expect(boris.session()).toMatchObject({ phase: 'out', sid })
+  })
+
+  test('a goodbye that got lost is said again: with the next server connection, and to whoever mends the session', async () => {
+    const { handleLinkPacket } = boris.engine
+    const loses = vi
+      .spyOn(boris.engine, 'handleLinkPacket')
+      .mockImplementation((packet) => packet.getChild('link')?.attrs.action === 'bye' || handleLinkPacket(packet))
+    onTestFinished(() => loses.mockRestore())
+    const sid = await runSession()
+    anna.endLinkSession()
+    await untilTaken(anna, boris)
+    expect(boris.session().phase).toBe('up')
+    anna.heard.length = boris.heard.length = 0
+    await boris.sends(anna.full, 'offer', sid, 'v=0')
+    await hears(boris, `bye ${sid}`)
+    loses.mockRestore()
+    await anna.engine.loadLinkPairs(anna.jid, anna.number)
+    await reaches(boris, { phase: 'idle', note: 'Собеседник завершил сеанс.' })
   })
 
   test('it is declined, or taken back', async () => {
@@ -317,9 +335,9 @@ describe('by password', () => {
 })
 
 describe('by a grant', () => {
-  const grant = (mode: 'view' | 'control', lasts = 3_600_000) =>
-    boris.grants.grantTrustedAccess(boris.jid, boris.number, {
-      peer: anna.jid,
+  const grant = (mode: 'view' | 'control', lasts = 3_600_000, host = boris, helper = anna) =>
+    host.grants.grantTrustedAccess(host.jid, host.number, {
+      peer: helper.jid,
       mode,
       expiresAt: Date.now() + lasts,
       sourceId: 'screen:2:0',
@@ -342,6 +360,29 @@ describe('by a grant', () => {
     await reaches(anna, { phase: 'idle', note: 'Настроенный доверенный доступ недоступен.' })
     const events = boris.grants.getGrantAudit(boris.jid, boris.number).map(({ event }) => event)
     expect(events.slice(0, 3)).toEqual(['revoked', 'connected', 'granted'])
+  })
+
+  test('of two who enter each other in the same moment, one comes in', async () => {
+    grant('view', 3_600_000, boris, carol)
+    grant('view', 3_600_000, carol, boris)
+    const held: (() => void)[] = []
+    const holds = [boris, carol].map(({ engine }) => {
+      const { handleLinkPacket } = engine
+      return vi.spyOn(engine, 'handleLinkPacket').mockImplementation((packet) => {
+        if (packet.getChild('link')?.attrs.action !== 'trusted-hello') return handleLinkPacket(packet)
+        held.push(() => handleLinkPacket(packet))
+        return true
+      })
+    })
+    onTestFinished(() => holds.forEach((hold) => hold.mockRestore()))
+    carol.connectTrusted(boris.jid, '')
+    boris.connectTrusted(carol.jid, '')
+    await patiently(() => expect(held).toHaveLength(2))
+    for (const take of held) take()
+    const [first, second] = carol.number < boris.number ? [carol, boris] : [boris, carol]
+    await reaches(first, { phase: 'up', caller: true })
+    await untilTaken(first, second)
+    expect(second.session()).toMatchObject({ phase: 'up', caller: false, sid: first.session().sid })
   })
 
   test('who reloads his page can come back at once', async () => {

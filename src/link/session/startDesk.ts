@@ -58,6 +58,9 @@ function apply({ action, sid, body }: IncomingPacket): void {
 
 /** An offer, answer or candidate: some come before the remote desktop is there. */
 export function takeDeskSignal(packet: IncomingPacket): void {
+  const { action, route, sid } = packet
+  // He mends a session that is over here: the goodbye got lost.
+  if (action === 'offer' && sid !== getLinkSession().sid) return void sendFromHere(route, 'bye', sid)
   const accepted = acceptsDeskSignal({
     samePeer: isSessionPacket(packet),
     sessionSid: getLinkSession().sid,

@@ -5,7 +5,7 @@ import { findUsableGrant, recordGrantConnected } from '@/link/grants/trustedGran
 import { isDeniedContact } from '@/link/session/deniedContacts'
 import { isFreeForRequest } from '@/link/session/connectToComputer'
 import { endLinkSession } from '@/link/session/endSession'
-import { callerOf, type IncomingPacket } from '@/link/session/incoming'
+import { callerOf, givesWay, type IncomingPacket } from '@/link/session/incoming'
 import { contactDisplayName, linkOwner, ownNumber } from '@/link/session/linkAccount'
 import { noticeVisit } from '@/link/session/noticeVisit'
 import { sendFromHere, sendLinkDeny } from '@/link/session/send'
@@ -26,7 +26,7 @@ export function answerTrustedHello(packet: IncomingPacket): void {
   if (!number || linkBodyWant(packet) !== number || ownLinkKind() !== 'windows') return
   const grant = findUsableGrant(owner, number, peer, pair)
   if (!grant || isDeniedContact(peer)) return sendLinkDeny(route, sid, 'trusted')
-  if (!isFreeForRequest()) return sendLinkDeny(route, sid, 'busy')
+  if (!isFreeForRequest() && !givesWay(packet)) return sendLinkDeny(route, sid, 'busy')
   if (!recordGrantConnected(owner, number, grant)) return sendLinkDeny(route, sid, 'trusted')
 
   clearSessionWork()
