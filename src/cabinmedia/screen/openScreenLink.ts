@@ -15,20 +15,21 @@ import {
 import { screenServers } from '@/cabinmedia/screen/screenServers'
 import { setConnectingNick, setWatchedScreen, setWatchingScreen } from '@/cabinmedia/state/cabinMediaState'
 import { PeerMediaSession } from '@/calls/peer/peerMediaSession'
-import { showToast } from '@/core/notify/toast'
 
 export const SCREEN_NEGOTIATION_TIMEOUT_MS = 40_000
 export const SCREEN_CONNECT_TIMEOUT_MS = 20_000
 
 export const SCREEN_BROKE = 'Показ экрана прервался'
+const SCREEN_FAILED = 'Показ экрана не подключился'
+/** What the other side gives as the reason when it would have gone on. */
+const FAILURES = ['connectivity-error', 'failed-application']
 
 /** What to do on our side about a link that never came about, or broke. */
 function giveUp(peer: ScreenPeer, code: `SCREEN_${string}`, text: string): void {
   tellScreen(peer, code, true)
   void endLink(peer, 'connectivity-error')
   if (peer.role === 'send') void fitQuality()
-  else if (peer.everConnected && peer.onBroken) peer.onBroken(peer)
-  else showToast(text)
+  else peer.onBroken?.(peer, text)
 }
 
 export function armDeadline(peer: ScreenPeer, negotiating: boolean): void {
@@ -38,7 +39,7 @@ export function armDeadline(peer: ScreenPeer, negotiating: boolean): void {
   peer.connectTimer = setTimeout(() => {
     if (!isCurrentLink(peer)) return dropLink(peer)
     const code = negotiating ? 'SCREEN_NEGOTIATION_TIMEOUT' : 'SCREEN_CONNECT_TIMEOUT'
-    if (!isLinkConnected(peer)) giveUp(peer, code, 'Показ экрана не подключился')
+    if (!isLinkConnected(peer)) giveUp(peer, code, SCREEN_FAILED)
   }, ms)
 }
 
@@ -67,7 +68,7 @@ export function takeLinkEnd(peer: ScreenPeer, reason?: string): void {
   tellScreen(peer, 'SCREEN_REMOTE_ENDED')
   dropLink(peer)
   if (peer.role === 'send') void fitQuality()
-  else if (reason === 'connectivity-error' && peer.everConnected) peer.onBroken?.(peer)
+  else if (reason && FAILURES.includes(reason)) peer.onBroken?.(peer, SCREEN_FAILED)
 }
 
 /** A connection for a screen, still without a description. */

@@ -27,8 +27,8 @@ export interface ScreenPeer extends SignalledEnd {
   readonly sameAccount: SameAccount
   /** The picture was there. */
   everConnected: boolean
-  /** What a viewer does when the way to the picture breaks. */
-  readonly onBroken?: (peer: ScreenPeer) => void
+  /** What a viewer does when the way to the picture breaks, or never comes about. `text`: that, for the user. */
+  readonly onBroken?: (peer: ScreenPeer, text: string) => void
   connectTimer?: ReturnType<typeof setTimeout>
   candidateTimer?: ReturnType<typeof setTimeout>
   /** Runs while a viewer is missing from the room. */

@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openCabin } from '@/cabinmedia/ports'
+import { takeLinkEnd } from '@/cabinmedia/screen/openScreenLink'
 import { screenPeers } from '@/cabinmedia/screen/screenPeer'
 import { stopWatching, watchScreen } from '@/cabinmedia/screen/watchScreen'
 import { cabinScreenState, setCabinPerson } from '@/cabinmedia/state/cabinMediaState'
@@ -74,11 +75,23 @@ test.each<[string, wasThere: boolean, stillShows: boolean, asked: number]>([
   expect(cabinScreenState().connectingNick).toBe(asked > 1 ? 'boris' : null)
 })
 
-test('a request that fails right after the break is repeated', async () => {
+const arrives = () => Promise.resolve(true)
+
+test.each<[string, request: () => Promise<boolean>, then?: () => void]>([
+  ['isn’t answered', () => new Promise(() => {})],
+  ['fails', () => Promise.reject(new Error('no key in time'))],
+  ['is more than he can do yet', arrives, () => takeLinkEnd([...screenPeers.values()][0]!, 'failed-application')],
+  ['leads to no picture', arrives, () => links[1]!.onConnectionState!('failed')],
+])('after a break he is asked again when the first request %s', async (_, request, then) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   await watchScreen('boris')
   links[0]!.onConnectionState!('connected')
-  deliver.mockRejectedValueOnce(new Error('no key in time'))
+  deliver.mockImplementationOnce(request)
   links[0]!.onConnectionState!('failed')
-  await vi.waitFor(() => expect(links).toHaveLength(3))
+  await vi.advanceTimersByTimeAsync(10)
+  then?.()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(links).toHaveLength(3)
   expect(cabinScreenState().connectingNick).toBe('boris')
 })

@@ -31,12 +31,17 @@ import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
+import { wait } from '@/core/wait'
+import { withTimeout } from '@/core/withTimeout'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 
 const NO_LINE = 'Нет связи с сервером'
-const TRIES_AFTER_BREAK = 3
+const NO_ANSWER = 'Нет ответа'
+/** What he was asked while he was away is lost. Each request after a break has twice as long as the one before. */
+const FIRST_ANSWER_MS = 6000
+const PAUSE_MS = 1000
 
 let watching: { nick: string; isCurrent: () => boolean; request: Promise<void> } | null = null
 
@@ -52,12 +57,16 @@ export function watchScreen(nick: string): Promise<void> {
   return beginWatch(room, nick)
 }
 
-/** `ready`: false when he needn't be asked any more. */
-function beginWatch(
-  room: string,
-  nick: string,
-  ready: (isCurrent: () => boolean) => Promise<boolean> = () => Promise.resolve(true),
-): Promise<void> {
+/** One of several requests after a break. */
+interface Again {
+  /** False when he needn't be asked any more. */
+  ready: (isCurrent: () => boolean) => Promise<boolean>
+  answerMs: number
+  /** It came to nothing. */
+  retry: () => void
+}
+
+function beginWatch(room: string, nick: string, again?: Again): Promise<void> {
   const stopped = stopWatching()
   const turn = raiseWatchTurn()
   const { sameAccount } = captureSession()
@@ -66,7 +75,7 @@ function beginWatch(
   setConnectingNick(nick)
   const request = stopped
     .then(async () => {
-      if (await ready(isCurrent)) await ask(room, nick, isCurrent)
+      if (!again || (await again.ready(isCurrent))) await ask(room, nick, isCurrent, again)
       else if (isCurrent()) setConnectingNick(null)
     })
     .finally(() => {
@@ -96,19 +105,34 @@ function untilShown(room: string, nick: string, isCurrent: () => boolean): Promi
   })
 }
 
-/** The way to him broke, but he may show his screen still: whoever watched it doesn't have to choose it again. */
-function watchAgain({ room, nick }: Pick<ScreenPeer, 'room' | 'nick'>, triesLeft = TRIES_AFTER_BREAK): void {
-  const request = beginWatch(room, nick, (isCurrent) => untilShown(room, nick, isCurrent))
-  // His server connection may have been away as well, and what is encrypted for him then takes too long.
-  request.catch(() => (triesLeft > 1 ? watchAgain({ room, nick }, triesLeft - 1) : showToast(SCREEN_BROKE)))
+/**
+ * The way to him broke, but he may show his screen still: whoever watched it doesn't have to choose it again. His way or
+ * his server connection may come back later, so he is asked for as long as a voice is waited for.
+ */
+function watchAgain(
+  { room, nick }: Pick<ScreenPeer, 'room' | 'nick'>,
+  until = Date.now() + LONGEST_AWAY_MS,
+  tries = 0,
+): void {
+  const retry = () => (Date.now() < until ? watchAgain({ room, nick }, until, tries + 1) : showToast(SCREEN_BROKE))
+  const ready = async (isCurrent: () => boolean) => {
+    if (tries > 0) await wait(PAUSE_MS)
+    return untilShown(room, nick, isCurrent)
+  }
+  beginWatch(room, nick, { ready, answerMs: FIRST_ANSWER_MS * 2 ** tries, retry }).catch(retry)
 }
 
-async function ask(room: string, nick: string, isCurrent: () => boolean): Promise<void> {
+async function ask(room: string, nick: string, isCurrent: () => boolean, again?: Again): Promise<void> {
   let peer: ScreenPeer | undefined
+  const onBroken = (broken: ScreenPeer, text: string) => {
+    if (broken.everConnected) watchAgain(broken)
+    else if (again) again.retry()
+    else showToast(text)
+  }
   try {
     await ensureScreenServers()
     if (!isCurrent()) return
-    peer = openScreenLink(nick, `${room}/${nick}`, makeId('rs'), 'recv', (broken) => watchAgain(broken))
+    peer = openScreenLink(nick, `${room}/${nick}`, makeId('rs'), 'recv', onBroken)
     tellScreen(peer, 'SCREEN_WATCH_REQUESTED')
     const { pc } = peer.webrtc
     pc.addTransceiver('video', { direction: 'recvonly' })
@@ -120,7 +144,8 @@ async function ask(room: string, nick: string, isCurrent: () => boolean): Promis
     const { client } = captureSession()
     if (!client) throw new Error(NO_LINE)
     const delivery = deliverScreen(peer, 'session-initiate', sdp, { first: [reference] })
-    if (!(await whileConnected(client, delivery, NO_LINE))) return
+    const answer = again ? withTimeout(delivery, again.answerMs, NO_ANSWER) : delivery
+    if (!(await whileConnected(client, answer, NO_LINE))) return
     tellScreen(peer, 'SCREEN_OFFER_SENT')
     flushScreenIce(peer)
   } catch (error) {
