@@ -116,5 +116,3 @@ export function createAutoRepair(hooks: RepairHooks) {
     },
   }
 }
-
-export type AutoRepair = ReturnType<typeof createAutoRepair>

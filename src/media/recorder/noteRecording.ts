@@ -167,5 +167,3 @@ export function createNoteRecording() {
 
   return { store, startNoteRecording, togglePause, stopAndSendNote, discard }
 }
-
-export type NoteRecording = ReturnType<typeof createNoteRecording>

@@ -48,8 +48,6 @@ function parseCopy(stored: unknown): QueueCopy {
   }
 }
 
-export type QueueCopies = ReturnType<typeof openQueueCopies>
-
 /**
  * Stores an account's queue twice: local storage answers at once, but forgets its last minute when the browser is
  * killed; the database is slower and keeps everything. All tabs of the account share both, and each changes only its
