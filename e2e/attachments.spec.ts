@@ -35,16 +35,17 @@ test('a file arrives as it was, and the server can neither read nor name it', as
   await Promise.all([signIn(here, anna), signIn(there, boris)])
   await openChat(here, boris.name)
   await openChat(there, anna.name)
+  const large = Buffer.alloc(9 * 1024 * 1024, contract) // a worker encrypts and decrypts it
   const upload = here.waitForRequest((request) => request.method() === 'PUT')
-  await attach(here, 'договор.pdf', contract)
+  await attach(here, 'договор.pdf', large)
   const stored = await upload
   expect(stored.url()).toMatch(/\/[0-9a-f-]{36}\.bin$/)
   expect(await stored.headerValue('content-type')).toBe('application/octet-stream')
-  expect(await stored.headerValue('content-length')).toBe(String(contract.length + 16))
+  expect(await stored.headerValue('content-length')).toBe(String(large.length + 16))
 
   const saved = await savedAttachment(there, 'договор.pdf')
   expect(saved.name).toBe('договор.pdf')
-  expect(saved.bytes.equals(contract)).toBe(true)
+  expect(saved.bytes.equals(large)).toBe(true)
 })
 
 test('an attachment that does not come can be looked into and asked for again', async ({ people }) => {

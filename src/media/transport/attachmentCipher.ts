@@ -1,8 +1,8 @@
 import type { Bytes } from '@/core/bytes'
 import { MAX_FETCH_BYTES } from '@/core/net/fetchPolicy'
+import type { CipherOrder } from '@/media/transport/cipherWorker'
 import { buildAesgcmUrl, type EncryptedFileKey } from '@/media/transport/encryptedLink'
-import { encryptFile } from '@/media/transport/encryptFile'
-import type { EncryptionOrder } from '@/media/transport/encryptionWorker'
+import { decryptFile, encryptFile } from '@/media/transport/fileCipher'
 import { overLimit, UploadError } from '@/media/transport/uploadErrors'
 import type { EncryptedUpload } from '@/xmpp/ports'
 
@@ -22,17 +22,27 @@ async function readPicked(file: Blob): Promise<ArrayBuffer> {
   return bytes
 }
 
-/** Browsers encrypt in one piece, and a page stands still meanwhile: for seconds with a film. */
+/** Browsers encrypt and decrypt in one piece, and a page stands still meanwhile: for seconds with a film. */
 const LARGE_BYTES = 8 * 1024 * 1024
 
-/** Undefined when that fails: its file may be gone from the server, or the picked one can't be read. */
-function encryptInWorker(order: EncryptionOrder): Promise<Blob | undefined> {
-  const worker = new Worker(new URL('./encryptionWorker.ts', import.meta.url), { type: 'module' })
-  return new Promise<Blob | undefined>((resolve) => {
-    worker.onmessage = ({ data }: MessageEvent<Blob | undefined>) => resolve(data)
-    worker.onerror = () => resolve(undefined)
-    worker.postMessage(order)
-  }).finally(() => worker.terminate())
+/**
+ * Undefined when that fails. The worker's own file may be gone from the server: nothing is handed over before it is
+ * there.
+ */
+async function inWorker<T>(order: CipherOrder, transfer: Transferable[] = []): Promise<T | undefined> {
+  const worker = new Worker(new URL('./cipherWorker.ts', import.meta.url), { type: 'module' })
+  const nextWord = () =>
+    new Promise<unknown>((resolve) => {
+      worker.onmessage = ({ data }) => resolve(data)
+      worker.onerror = () => resolve(undefined)
+    })
+  try {
+    if (!(await nextWord())) return undefined
+    worker.postMessage(order, transfer)
+    return (await nextWord()) as T | undefined
+  } finally {
+    worker.terminate()
+  }
 }
 
 /** Makes a file unreadable for whoever stores it; its name and type stay here. */
@@ -42,7 +52,7 @@ export async function prepareEncryptedUpload(file: Blob): Promise<EncryptedUploa
     iv: crypto.getRandomValues(new Uint8Array(12)),
     key: crypto.getRandomValues(new Uint8Array(32)),
   }
-  const encrypted = file.size > LARGE_BYTES ? await encryptInWorker({ file, secret }) : undefined
+  const encrypted = file.size > LARGE_BYTES ? await inWorker<Blob>({ file, secret }) : undefined
   return {
     uploadBlob: encrypted ?? (await encryptFile(await readPicked(file), secret)),
     uploadName: `${crypto.randomUUID()}.bin`,
@@ -51,8 +61,10 @@ export async function prepareEncryptedUpload(file: Blob): Promise<EncryptedUploa
   }
 }
 
-/** Rejects when the bytes aren't what was encrypted with that key. */
+/** Rejects when the bytes aren't what was encrypted with that key. Large ones are used up. */
 export async function decryptAesGcm(encrypted: Bytes, { iv, key }: EncryptedFileKey): Promise<Bytes> {
-  const imported = await crypto.subtle.importKey('raw', key, 'AES-GCM', false, ['decrypt'])
-  return new Uint8Array(await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, imported, encrypted))
+  const secret = { iv, key }
+  const isLarge = encrypted.length > LARGE_BYTES
+  const plain = isLarge ? await inWorker<Bytes>({ encrypted, secret }, [encrypted.buffer]) : undefined
+  return plain ?? decryptFile(encrypted, secret) // what was handed over is empty here, and rejects
 }
