@@ -2,6 +2,7 @@ import { candidateContents, candidatesNotInSdp } from '@/cabinmedia/link/candida
 import { jingleIq } from '@/calls/jingle/jingleIq'
 import type { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import type { IceCredentials } from '@/calls/sdp/candidates'
+import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
 /** Our end of a connection, as far as addresses matter. */
@@ -16,6 +17,12 @@ export interface CandidateEnd {
   remoteSet: boolean
   pendingLocalIce: RTCIceCandidate[]
   pendingRemoteIce: RTCIceCandidateInit[]
+}
+
+/** What the other side is told from now on. */
+export function noteOwnDescription(end: CandidateEnd, sdp: string): void {
+  end.own = sdpIceCredentials(sdp)
+  end.toldSdp = sdp
 }
 
 /** The signal with all addresses that our description didn't hold; none when there is nothing to tell. */

@@ -13,6 +13,18 @@ export interface SignalledEnd extends CandidateEnd {
   localSignalAcknowledged: boolean
 }
 
+/** Nothing is agreed on yet. */
+export const newEnd = (): Omit<SignalledEnd, 'occupantJid' | 'sid' | 'webrtc'> => ({
+  own: null,
+  toldSdp: '',
+  localOfferSdp: '',
+  remoteSet: false,
+  jingleReady: false,
+  localSignalAcknowledged: false,
+  pendingLocalIce: [],
+  pendingRemoteIce: [],
+})
+
 interface Delivery {
   isCurrent: () => boolean
   initiator?: string

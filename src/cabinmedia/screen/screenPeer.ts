@@ -1,7 +1,7 @@
 import { openCabin } from '@/cabinmedia/ports'
 import { takeLocalIce } from '@/cabinmedia/link/candidateQueue'
 import { TOGETHER_MS } from '@/cabinmedia/link/candidates'
-import { deliverDescription, type SignalledEnd } from '@/cabinmedia/link/deliverDescription'
+import { deliverDescription, newEnd, type SignalledEnd } from '@/cabinmedia/link/deliverDescription'
 import { endSession, sendJingle, type TerminateReason } from '@/cabinmedia/link/sendJingle'
 import { sendCabinPresence } from '@/cabinmedia/presence/sendCabinPresence'
 import { type ScreenDiagnosticEvent, tellScreenEvent } from '@/cabinmedia/screen/screenEvents'
@@ -80,14 +80,7 @@ export function newScreenLink(
     room: openCabin.room() ?? '',
     sameAccount: captureSession().sameAccount,
     everConnected: false,
-    own: null,
-    toldSdp: '',
-    localOfferSdp: '',
-    remoteSet: false,
-    jingleReady: false,
-    localSignalAcknowledged: false,
-    pendingLocalIce: [],
-    pendingRemoteIce: [],
+    ...newEnd(),
   }
 }
 

@@ -1,4 +1,4 @@
-import { flushRemoteIce } from '@/cabinmedia/link/candidateQueue'
+import { flushRemoteIce, noteOwnDescription } from '@/cabinmedia/link/candidateQueue'
 import { endSession } from '@/cabinmedia/link/sendJingle'
 import { openCabin } from '@/cabinmedia/ports'
 import { fitQuality, shared } from '@/cabinmedia/screen/fitQuality'
@@ -22,7 +22,6 @@ import { cabinScreenState, setCabinScreenRoom, setScreenSharing } from '@/cabinm
 import { stopStreamTracks } from '@/calls/capture/captureTracks'
 import { startDisplayCapture } from '@/calls/capture/displayCapture'
 import { jingleToSdp } from '@/calls/sdp/jingleToSdp'
-import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import { bareJid, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
@@ -170,7 +169,7 @@ export async function acceptWatch(
     await flushRemoteIce(peer)
     const { sdp } = await peer.webrtc.createAnswer()
     if (!isOn()) return
-    Object.assign(peer, { own: sdpIceCredentials(sdp), toldSdp: sdp })
+    noteOwnDescription(peer, sdp)
     if (!(await deliverScreen(peer, 'session-accept', sdp, { initiator: jingle.attrs.initiator || from }))) return
     tellScreen(peer, 'SCREEN_ANSWER_SENT')
     armDeadline(peer, false)

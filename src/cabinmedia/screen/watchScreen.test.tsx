@@ -16,7 +16,10 @@ const room = 'music-1@groups.test'
 const links = vi.hoisted((): PeerMediaHooks[] => [])
 const deliver = vi.hoisted(() => vi.fn(() => Promise.resolve(true)))
 
-vi.mock('@/cabinmedia/link/deliverDescription', () => ({ deliverDescription: deliver }))
+vi.mock('@/cabinmedia/link/deliverDescription', async (original) => ({
+  ...(await original<object>()),
+  deliverDescription: deliver,
+}))
 vi.mock('@/cabinmedia/screen/screenServers', () => ({ ensureScreenServers: async () => {}, screenServers: () => [] }))
 vi.mock('@/calls/peer/peerMediaSession', () => ({
   PeerMediaSession: class {

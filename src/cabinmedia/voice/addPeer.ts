@@ -1,4 +1,5 @@
 import { offerVideo } from '@/cabinmedia/camera/outboundVideo'
+import { newEnd } from '@/cabinmedia/link/deliverDescription'
 import { occupantJid } from '@/cabinmedia/voice/currentStay'
 import { armPeerConnectTimer } from '@/cabinmedia/voice/failures'
 import { isCurrentPeer, queueLocalIce } from '@/cabinmedia/voice/peers'
@@ -39,17 +40,10 @@ export function addPeer(stay: Stay, nick: string, sid: string, direction: PeerSe
     direction,
     webrtc,
     state: 'connecting',
-    own: null,
-    localOfferSdp: '',
-    toldSdp: '',
+    ...newEnd(),
     sentIqIds: new Set(),
     initiateSentAt: 0,
-    remoteSet: false,
     remoteAnswerApplying: false,
-    jingleReady: false,
-    localSignalAcknowledged: false,
-    pendingLocalIce: [],
-    pendingRemoteIce: [],
     remoteUfrags: [],
     iceCandidateIssues: [],
     everConnected: false,

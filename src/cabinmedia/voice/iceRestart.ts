@@ -1,5 +1,5 @@
 import { jingleIq } from '@/calls/jingle/jingleIq'
-import { addRemoteIce } from '@/cabinmedia/link/candidateQueue'
+import { addRemoteIce, noteOwnDescription } from '@/cabinmedia/link/candidateQueue'
 import { remoteCandidates } from '@/cabinmedia/link/candidates'
 import { flushLocalIce, isConnected, isHeld, startPeerTimer, stopPeerTimer } from '@/cabinmedia/voice/peers'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
@@ -36,9 +36,6 @@ function finishRestart(peer: PeerSession, done: boolean): void {
   peer.toldSdp = ''
 }
 
-const noteDescription = (peer: PeerSession, sdp: string) =>
-  Object.assign(peer, { own: sdpIceCredentials(sdp), toldSdp: sdp })
-
 /**
  * He wasn't silent but slow. If he took the new addresses, we have gone back to the old ones without him: both may look
  * connected then and hear nothing.
@@ -64,7 +61,7 @@ export async function tryIceRestart(peer: PeerSession): Promise<RestartResult> {
     const { sdp } = await webrtc.restartIceAndOffer(MESH_RESTART_GATHER_MS)
     offered = true
     if (!isHeld(peer) || !sdpIceCredentials(sdp).ufrag) return 'renegotiate'
-    noteDescription(peer, sdp)
+    noteOwnDescription(peer, sdp)
     log.info('jingle', '[room] ice restart send', { nick, sid })
     const iq = jingleIq(occupantJid, { action: 'transport-info', sid }, restartTransportContents(sdp))
     asked = sendSealedCallIq(iq, () => isHeld(peer))
@@ -128,7 +125,7 @@ export async function onIceRestartOffer(
     await webrtc.setRemoteDescription({ type: 'offer', sdp })
     await addRemoteIce(peer, remoteCandidates(jingle))
     const answer = await webrtc.createAnswer(MESH_RESTART_GATHER_MS)
-    noteDescription(peer, answer.sdp)
+    noteOwnDescription(peer, answer.sdp)
     stopPeerTimer(peer, 'recover')
     peer.awaitingReturn = false
     if (peer.recovering)

@@ -2,7 +2,7 @@ import { bindOfferedVideo } from '@/cabinmedia/camera/outboundVideo'
 import { addPeer } from '@/cabinmedia/voice/addPeer'
 import { jingleIq } from '@/calls/jingle/jingleIq'
 import { endSession } from '@/cabinmedia/link/sendJingle'
-import { addRemoteIce, flushRemoteIce } from '@/cabinmedia/link/candidateQueue'
+import { addRemoteIce, flushRemoteIce, noteOwnDescription } from '@/cabinmedia/link/candidateQueue'
 import { remoteCandidates } from '@/cabinmedia/link/candidates'
 import { MUJI_NS } from '@/cabinmedia/presence/cabinElement'
 import { isCurrentStay, occupantJid } from '@/cabinmedia/voice/currentStay'
@@ -16,7 +16,6 @@ import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
 import { mayAddVoicePeer } from '@/cabinmedia/voice/voiceLimit'
 import { callReport } from '@/calls/report/callReport'
 import { firstJingleCredentials, jingleAnswerToSdp, jingleToSdp } from '@/calls/sdp/jingleToSdp'
-import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import { sdpToJingleContents } from '@/calls/sdp/sdpToJingle'
 import { prepareToSeal } from '@/calls/sealing/sealCallIq'
 import { sendSealedCallIq } from '@/calls/sealing/sealedReplies'
@@ -30,11 +29,6 @@ import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 /** Addresses that take longer follow on their own. */
 const NEGOTIATION_GATHER_MS = 1500
-
-function noteOwnDescription(peer: PeerSession, sdp: string): void {
-  peer.own = sdpIceCredentials(sdp)
-  peer.toldSdp = sdp
-}
 
 function noteRemoteUfrag(peer: PeerSession, jingle: Element): void {
   const ufrag = firstJingleCredentials(jingle)?.ufrag

@@ -24,8 +24,8 @@ export async function notifyJingle(to: string, sid: string, action: string, chil
 
 export type TerminateReason = 'success' | 'busy' | 'connectivity-error'
 
-export const terminateSession = (call: Call, reason: TerminateReason, to = peerAddress(call)): Promise<void> =>
-  notifyJingle(to, call.session.id, 'session-terminate', [xml('reason', {}, xml(reason))])
+export const terminateSession = (call: Call, reason: TerminateReason): Promise<void> =>
+  notifyJingle(peerAddress(call), call.session.id, 'session-terminate', [xml('reason', {}, xml(reason))])
 
 /** Sends the offer or the answer; rejects with whatever the peer or encryption has against it. */
 export async function sendDescription(

@@ -81,7 +81,7 @@ export function ShareSound(props: ShareSoundProps) {
 }
 
 function SeparateInput({ state, onChange, round, onReload }: ShareSoundProps) {
-  const inputs = useAudioInputs(true, round)
+  const inputs = useAudioInputs(round)
   const chosen = inputs?.some(({ id }) => id === state.inputId) ? state.inputId : ''
   const unplugged = inputs !== undefined && chosen !== state.inputId
   const forget = useEffectEvent(() => onChange({ inputId: '' }))

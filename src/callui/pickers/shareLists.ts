@@ -59,10 +59,9 @@ export interface AudioInput {
 }
 
 /** Undefined until the first list came. */
-export function useAudioInputs(on: boolean, round: number): readonly AudioInput[] | undefined {
+export function useAudioInputs(round: number): readonly AudioInput[] | undefined {
   const [inputs, setInputs] = useState<readonly AudioInput[]>()
   useEffect(() => {
-    if (!on) return undefined
     const request = requestGeneration()
     const list = async () => {
       const isCurrent = request.begin()
@@ -79,6 +78,6 @@ export function useAudioInputs(on: boolean, round: number): readonly AudioInput[
       request.retire()
       navigator.mediaDevices.removeEventListener('devicechange', again)
     }
-  }, [on, round])
+  }, [round])
   return inputs
 }

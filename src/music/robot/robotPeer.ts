@@ -1,6 +1,6 @@
 import { takeLocalIce } from '@/cabinmedia/link/candidateQueue'
 import { TOGETHER_MS } from '@/cabinmedia/link/candidates'
-import { deliverDescription, type SignalledEnd } from '@/cabinmedia/link/deliverDescription'
+import { deliverDescription, newEnd, type SignalledEnd } from '@/cabinmedia/link/deliverDescription'
 import { endSession, sendJingle, type TerminateReason } from '@/cabinmedia/link/sendJingle'
 import { screenServers } from '@/cabinmedia/screen/screenServers'
 import { noteTresicDiagnostic, type TresicDiagnosticCode } from '@/cabins/tresicDiagnostics'
@@ -137,15 +137,8 @@ export function openRobotPeer(
   const peer: RobotPeer = {
     ...fields,
     webrtc,
-    own: null,
-    toldSdp: '',
-    localOfferSdp: '',
-    remoteSet: false,
-    jingleReady: false,
-    localSignalAcknowledged: false,
+    ...newEnd(),
     iceIssues: [],
-    pendingLocalIce: [],
-    pendingRemoteIce: [],
   }
   robotPeers.set(peer.sid, peer)
   return peer

@@ -1,10 +1,9 @@
-import { addRemoteIce, flushRemoteIce } from '@/cabinmedia/link/candidateQueue'
+import { addRemoteIce, flushRemoteIce, noteOwnDescription } from '@/cabinmedia/link/candidateQueue'
 import { remoteCandidates } from '@/cabinmedia/link/candidates'
 import { endSession } from '@/cabinmedia/link/sendJingle'
 import { ensureScreenServers } from '@/cabinmedia/screen/screenServers'
 import { enteredStay, isCurrentStay } from '@/cabinmedia/voice/currentStay'
 import { jingleToSdp } from '@/calls/sdp/jingleToSdp'
-import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import { isAuthenticatedCallIq } from '@/calls/sealing/openCallIq'
 import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -98,7 +97,7 @@ async function accept(invite: Invite, sid: string, jingle: Element): Promise<voi
     await flushRemoteIce(peer)
     const { sdp } = await peer.webrtc.createAnswer()
     if (!isCurrentRobot(peer)) return
-    Object.assign(peer, { own: sdpIceCredentials(sdp), toldSdp: sdp })
+    noteOwnDescription(peer, sdp)
     armRobotDeadline(peer)
     const initiator = jingle.attrs.initiator || occupantJid
     if (!(await deliverRobot(peer, 'session-accept', sdp, { initiator }))) return
