@@ -2,6 +2,7 @@ import { lowerCaseRu } from '@/assistant/commands/foldRussian'
 import { bareJid } from '@/core/jid'
 import { recordOf } from '@/core/json'
 import { keepItem } from '@/core/keptStorage'
+import { readItem } from '@/core/storedItem'
 
 /** Of timers, phrases and records of the memory alike. */
 const ID = /^[\w-]{1,80}$/
@@ -62,12 +63,7 @@ export function writeRecords<T extends { id: string }>(
 ): boolean {
   const text = records.length > 0 ? JSON.stringify({ v: 1, [list.name]: records }) : null
   if (text && text.length > list.maxLength) return false
-  try {
-    keepItem(key, text)
-    return localStorage.getItem(key) === text
-  } catch {
-    return false
-  }
+  return keepItem(key, text) && readItem(key) === text
 }
 
 /** Phrases and records of the memory are the same when only their letters' case differs. */

@@ -1,4 +1,5 @@
 import { decisionCopy } from '@/core/decisionCopy'
+import { writeItem } from '@/core/storedItem'
 
 /*
  * Items of local storage that somebody made here and would miss after a crash. They share one second copy, apart from
@@ -29,10 +30,10 @@ const copy = decisionCopy<Record<string, string | null>>(
   },
 )
 
-/** Nothing takes the item out. Throws where local storage does; the former item then stays. */
-export function keepItem(key: string, text: string | null): void {
-  if (text === null) localStorage.removeItem(key)
-  else localStorage.setItem(key, text)
+/** Null takes the item out. Answers whether local storage took it: otherwise the former one stays. */
+export function keepItem(key: string, text: string | null): boolean {
+  if (!writeItem(key, text)) return false
   changed.add(key)
   copy.save(true)
+  return true
 }

@@ -11,10 +11,5 @@ export function readStoredList(key: string): string[] {
 export const writeStoredList = (key: string, list: readonly string[]): void => void writeItem(key, JSON.stringify(list))
 
 /** The same for what the user did himself, which must outlive a crash. */
-export function keepStoredList(key: string, list: readonly string[]): void {
-  try {
-    keepItem(key, list.length > 0 ? JSON.stringify(list) : null)
-  } catch {
-    // full or blocked storage
-  }
-}
+export const keepStoredList = (key: string, list: readonly string[]): void =>
+  void keepItem(key, list.length > 0 ? JSON.stringify(list) : null)

@@ -3,6 +3,7 @@ import { elText } from '@/core/elements'
 import { makeId } from '@/core/ids'
 import { keepItem } from '@/core/keptStorage'
 import { NS } from '@/core/namespaces'
+import { readItem } from '@/core/storedItem'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 
@@ -12,51 +13,30 @@ const BLOB_KEY_PREFIX = 'tremzor.room.catalogBlob.v2:'
 /** Beside a local copy that the server lacks. */
 const UNSENT_KEY_PREFIX = 'tremzor.room.catalogUnsent:'
 
-function readItem(key: string): string {
-  try {
-    return localStorage.getItem(key) ?? ''
-  } catch {
-    return ''
-  }
-}
-
-function writeItem(key: string, text: string): boolean {
-  try {
-    keepItem(key, text)
-    return localStorage.getItem(key) === text
-  } catch {
-    return false
-  }
-}
+const keepSurely = (key: string, text: string) => keepItem(key, text) && readItem(key) === text
 
 let deviceId = ''
 
 /** Names this device's copy on the server. */
 export function catalogDeviceId(): string {
-  deviceId ||= readItem(DEVICE_KEY)
+  deviceId ||= readItem(DEVICE_KEY) ?? ''
   if (!/^[0-9a-f]{16}$/.test(deviceId)) {
     deviceId = toHex(crypto.getRandomValues(new Uint8Array(8)))
-    writeItem(DEVICE_KEY, deviceId)
+    keepItem(DEVICE_KEY, deviceId)
   }
   return deviceId
 }
 
 export const catalogNamespace = (device: string): string => `${ROOM_NS}:device:${device}:v2`
 
-export const readCatalogBlob = (account: string): string => readItem(BLOB_KEY_PREFIX + account)
+export const readCatalogBlob = (account: string): string => readItem(BLOB_KEY_PREFIX + account) ?? ''
 /** Whether it was stored. */
 export const writeCatalogBlob = (account: string, sealed: string): boolean =>
-  writeItem(BLOB_KEY_PREFIX + account, sealed)
+  keepSurely(BLOB_KEY_PREFIX + account, sealed)
 
-export const isBlobUnsent = (account: string): boolean => readItem(UNSENT_KEY_PREFIX + account) !== ''
-export const noteBlobUnsent = (account: string): boolean => writeItem(UNSENT_KEY_PREFIX + account, '1')
-export function noteBlobSent(account: string): void {
-  try {
-    keepItem(UNSENT_KEY_PREFIX + account, null)
-  } catch {
-    // a blocked storage holds no copy either
-  }
-}
+export const isBlobUnsent = (account: string): boolean => Boolean(readItem(UNSENT_KEY_PREFIX + account))
+export const noteBlobUnsent = (account: string): boolean => keepSurely(UNSENT_KEY_PREFIX + account, '1')
+export const noteBlobSent = (account: string): void => void keepItem(UNSENT_KEY_PREFIX + account, null)
 
 const ask = (client: XmppClient, iq: Element) => whileConnected(client, client.iqCaller.request(iq), 'Нет сети')
 

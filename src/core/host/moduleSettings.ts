@@ -21,11 +21,8 @@ export function createSettings(): ModuleSettings {
   return {
     get: (key) => parseItem(storageKey(key)),
     set(key, value) {
-      try {
-        keepItem(storageKey(key), JSON.stringify(value))
-      } catch {
-        // Listeners hear of the change all the same; it just won't outlast the run.
-      }
+      // Where it isn't stored, listeners hear of the change all the same; it just won't outlast the run.
+      keepItem(storageKey(key), JSON.stringify(value))
       listeners.tell(key, value)
       return Promise.resolve()
     },

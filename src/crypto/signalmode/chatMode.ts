@@ -21,7 +21,7 @@ export function signalChatMode(account: string, peer: string): ChatMode | null {
 export function setSignalChatMode(account: string, peer: string, mode: ChatMode): void {
   const key = storageKey(account, peer)
   if (!key) return
-  keepItem(key, mode)
+  if (!keepItem(key, mode)) throw new Error('mode not stored')
   announce('tremzor:signal-chat-mode')
 }
 

@@ -12,10 +12,5 @@ export function readLinkControlMode(isMobile: boolean): LinkControlMode {
   return isMobile ? 'touchpad' : 'direct'
 }
 
-export function storeLinkControlMode(mode: LinkControlMode): void {
-  try {
-    keepItem(LINK_CONTROL_MODE_KEY, mode)
-  } catch {
-    // It holds for this session only.
-  }
-}
+/** Where nothing can be stored, it holds for this session only. */
+export const storeLinkControlMode = (mode: LinkControlMode): void => void keepItem(LINK_CONTROL_MODE_KEY, mode)

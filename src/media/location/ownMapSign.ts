@@ -10,19 +10,11 @@ const NICK_KEY = 'tc_geo_nick'
 
 const read = (key: string) => readItem(key) ?? ''
 
-function write(key: string, value: string): void {
-  try {
-    keepItem(key, value)
-  } catch {
-    // It lasts until the page closes.
-  }
-}
-
 /** Empty before the user chose one. */
 export const storedGeoIcon = (): string => read(ICON_KEY)
-export const storeGeoIcon = (id: string): void => write(ICON_KEY, id)
+export const storeGeoIcon = (id: string): void => void keepItem(ICON_KEY, id)
 export const storedGeoNick = (): string => read(NICK_KEY)
-export const storeGeoNick = (nick: string): void => write(NICK_KEY, nick)
+export const storeGeoNick = (nick: string): void => void keepItem(NICK_KEY, nick)
 
 export function ownMapName(): string {
   const { jid } = useSession.getState()

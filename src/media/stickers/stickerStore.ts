@@ -65,11 +65,8 @@ export const useStickerStore = observableStore<StickerStore>((set, get) => ({
 
 const takeStored = keepRecord(useStickerStore, ({ version, packs, activePackId, favorites }, before) => {
   if (packs === before.packs && activePackId === before.activePackId && favorites === before.favorites) return
-  try {
-    keepItem(STORAGE_KEY, storedForm({ version, packs, activePackId, favorites }))
-  } catch (error) {
-    log.warn('media', 'stickers not stored', error)
-  }
+  if (!keepItem(STORAGE_KEY, storedForm({ version, packs, activePackId, favorites })))
+    log.warn('media', 'stickers not stored')
 })
 
 followOtherTab(STORAGE_KEY, (before, after) => {

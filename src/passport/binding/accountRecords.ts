@@ -2,6 +2,7 @@ import { bareJid } from '@/core/jid'
 import { isRecord, parseJson } from '@/core/json'
 import { keepItem } from '@/core/keptStorage'
 import { useSession } from '@/core/session/sessionStore'
+import { writeItem } from '@/core/storedItem'
 
 /* What the passport keeps on this device, for each account by itself. Earlier versions kept one record for all. */
 
@@ -45,24 +46,16 @@ export function readOwnerValue(key: string): string | null {
 export function writeOwnerValue(key: string, text: string): void {
   const scoped = ownerScopedKey(key)
   if (!scoped) return
-  try {
-    keepItem(scoped, text)
-    unwritten.delete(scoped)
-    localStorage.removeItem(key)
-  } catch {
-    unwritten.set(scoped, text)
-  }
+  if (!keepItem(scoped, text)) return void unwritten.set(scoped, text)
+  unwritten.delete(scoped)
+  writeItem(key, null)
 }
 
 export function removeOwnerValue(key: string): void {
   const scoped = ownerScopedKey(key)
   if (scoped) unwritten.delete(scoped)
-  try {
-    if (scoped) keepItem(scoped, null)
-    localStorage.removeItem(key)
-  } catch {
-    // nothing to read there either
-  }
+  if (scoped) keepItem(scoped, null)
+  writeItem(key, null)
 }
 
 /** A stored record; nothing when it is none. */
