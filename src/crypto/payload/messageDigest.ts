@@ -1,3 +1,4 @@
+import { toHex } from '@/core/bytes'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { originId } from '@/xmpp/receiving/messageElement'
 
@@ -6,5 +7,5 @@ export async function messageDigest(message: Element): Promise<string | undefine
   const id = originId(message) ?? message.attrs.id
   if (!id) return undefined
   const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(id))
-  return Array.from(new Uint8Array(digest, 0, 8), (byte) => byte.toString(16).padStart(2, '0')).join('')
+  return toHex(new Uint8Array(digest, 0, 8))
 }

@@ -1,4 +1,4 @@
-import { concatBytes, toBase64, type Bytes } from '@/core/bytes'
+import { concatBytes, toBase64, toHex, type Bytes } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
 
 const KEY_LENGTH = 16
@@ -61,7 +61,7 @@ export async function payloadCacheAddress(context: PayloadContext, ivB64: string
   const chat = group ? 'group' : 'direct'
   const parts = ['tremzor-payload-v2', sender, senderDevice, chat, destination, ivB64, payloadB64]
   const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(JSON.stringify(parts)))
-  return `v2:${Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0')).join('')}`
+  return `v2:${toHex(new Uint8Array(digest))}`
 }
 
 /** The three parts of an encrypted payload in base64. */

@@ -1,4 +1,4 @@
-import { fromBase64 } from '@/core/bytes'
+import { fromBase64, toHex } from '@/core/bytes'
 
 /** Published keys carry this type byte before their 32 bytes; older clients leave it out. */
 const KEY_TYPE = 5
@@ -8,12 +8,10 @@ function keyCore(key: Uint8Array): Uint8Array | null {
   return key.length === 33 && key[0] === KEY_TYPE ? key.subarray(1) : null
 }
 
-const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
-
 /** The form in which fingerprints are stored and compared: 64 lower-case digits. */
 export function fingerprintOfIdentityKey(key: Uint8Array): string | null {
   const core = keyCore(key)
-  return core && hex(core)
+  return core && toHex(core)
 }
 
 /** The stored form of a fingerprint as people read it. */
@@ -23,7 +21,7 @@ export const plainFingerprint = (shown: string): string => shown.replace(/\s/g, 
 export function fingerprintFromPubB64(publicKey: string): string {
   try {
     const key = fromBase64(publicKey)
-    const digits = hex(keyCore(key) ?? key).toUpperCase()
+    const digits = toHex(keyCore(key) ?? key).toUpperCase()
     return digits.match(/.{1,8}/g)?.join(' ') ?? ''
   } catch {
     return ''

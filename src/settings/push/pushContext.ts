@@ -1,3 +1,4 @@
+import { toHex } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isNativeAndroid } from '@/core/platform/nativeRuntime'
@@ -62,8 +63,7 @@ function nodeFor(account: string): string {
   if (stored && /^dev-[a-z\d-]{16,96}$/.test(stored)) return stored
   const known = nodes.get(account)
   if (known) return known
-  const bytes = crypto.getRandomValues(new Uint8Array(16))
-  const node = `dev-${Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')}`
+  const node = `dev-${toHex(crypto.getRandomValues(new Uint8Array(16)))}`
   nodes.set(account, node)
   writeItem(key, node) // if not, it is one for this run
   return node

@@ -34,7 +34,7 @@ function followGestures(): () => void {
 }
 
 /** What the device has to allow, asked for each time the connection comes online. */
-export function prepareDeviceWhenOnline(): () => void {
+export function prepareDeviceWhenOnline(): void {
   let leave: (() => void) | undefined
   const follow = ({ conn }: { conn: string }) => {
     if ((conn === 'online') === Boolean(leave)) return
@@ -46,9 +46,5 @@ export function prepareDeviceWhenOnline(): () => void {
     void askPersistentStorage()
   }
   follow(useSession.getState())
-  const unwatch = useSession.subscribe(follow)
-  return () => {
-    unwatch()
-    leave?.()
-  }
+  useSession.subscribe(follow)
 }

@@ -17,7 +17,7 @@ test('what comes while a call or a dialog covers the chat is unread until the ch
   useSession.getState().setOnline(`${anna}/1`)
   useSession.getState().setContacts([{ jid: boris, name: 'Борис' }])
   useShell.setState({ screen: 'chats' })
-  onTestFinished(markReadWhileLooking())
+  markReadWhileLooking()
   useSession.getState().setActive(boris)
   const comes = () =>
     onIncomingMessage({ peerJid: boris, body: 'Привет', mine: false, fromArchive: false, inserted: true })

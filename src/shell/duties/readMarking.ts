@@ -38,7 +38,7 @@ const isUnderMembers = () => useChatScreen.getState().membersOpen && hasOnePane(
 const isChatFree = (): boolean => useShell.getState().screen === 'chats' && !isPageCovered() && !isUnderMembers()
 
 /** Marks the open chat as read for as long as the user really looks at it. */
-export function markReadWhileLooking(): () => void {
+export function markReadWhileLooking(): void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let hideView = () => {}
   const openChat = () => useSession.getState().activeJid
@@ -66,29 +66,20 @@ export function markReadWhileLooking(): () => void {
     void look()
   }
 
-  const undo = [
-    useSession.subscribe((now, before) => {
-      if (now.activeJid !== before.activeJid || now.conn !== before.conn) openOnline()
-      // The archive brings what was missed also into the chat that is before the user's eyes.
-      else if (now.contacts !== before.contacts && unreadIn(now) > unreadIn(before)) void look()
-      else if (now.contacts !== before.contacts && isInOpenRoom(now) && !isInOpenRoom(before)) void look()
-      else if (now.messages !== before.messages && hasOpened(now, before)) void look()
-    }),
-    useShell.subscribe((now, before) => {
-      if (now.screen !== before.screen) void look()
-    }),
-    useChatScreen.subscribe((now, before) => {
-      if (now.membersOpen !== before.membersOpen) void look()
-    }),
-    onCoverChange(comeBack),
-  ]
+  useSession.subscribe((now, before) => {
+    if (now.activeJid !== before.activeJid || now.conn !== before.conn) openOnline()
+    // The archive brings what was missed also into the chat that is before the user's eyes.
+    else if (now.contacts !== before.contacts && unreadIn(now) > unreadIn(before)) void look()
+    else if (now.contacts !== before.contacts && isInOpenRoom(now) && !isInOpenRoom(before)) void look()
+    else if (now.messages !== before.messages && hasOpened(now, before)) void look()
+  })
+  useShell.subscribe((now, before) => {
+    if (now.screen !== before.screen) void look()
+  })
+  useChatScreen.subscribe((now, before) => {
+    if (now.membersOpen !== before.membersOpen) void look()
+  })
+  onCoverChange(comeBack)
   window.addEventListener('focus', comeBack)
   document.addEventListener('visibilitychange', comeBack)
-  return () => {
-    for (const stop of undo) stop()
-    window.removeEventListener('focus', comeBack)
-    document.removeEventListener('visibilitychange', comeBack)
-    clearTimeout(timer)
-    hideView()
-  }
 }

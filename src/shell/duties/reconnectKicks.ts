@@ -22,10 +22,10 @@ export function shouldKickReconnect({ jid, conn, wasOnline, now, lastKick }: Sit
 }
 
 /** The program is back: a connection that died meanwhile is found and replaced now. */
-export function reviveConnection(): () => void {
+export function reviveConnection(): void {
   let wasOnline = useSession.getState().conn === 'online'
   let lastKick = -Infinity
-  const unwatch = useSession.subscribe(({ jid, conn }) => {
+  useSession.subscribe(({ jid, conn }) => {
     wasOnline = Boolean(jid) && (wasOnline || conn === 'online')
   })
   const comeBack = (source: 'visible' | 'resume') => {
@@ -37,14 +37,8 @@ export function reviveConnection(): () => void {
       kickReconnect(source)
     }
   }
-  const onVisible = () => {
+  document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible') comeBack('visible')
-  }
-  document.addEventListener('visibilitychange', onVisible)
-  const stopResume = onAppResume(() => comeBack('resume'))
-  return () => {
-    unwatch()
-    stopResume()
-    document.removeEventListener('visibilitychange', onVisible)
-  }
+  })
+  onAppResume(() => comeBack('resume'))
 }

@@ -21,12 +21,9 @@ function goBack(): boolean {
   return true
 }
 
-export function takeBackSteps(): () => void {
-  const undo = [
-    addBackHandler(goBack, { priority: 'navigation' }),
-    useShell.subscribe(({ screen }) => {
-      if (screen !== 'chats') expectBackStep()
-    }),
-  ]
-  return () => undo.forEach((stop) => stop())
+export function takeBackSteps(): void {
+  addBackHandler(goBack, { priority: 'navigation' })
+  useShell.subscribe(({ screen }) => {
+    if (screen !== 'chats') expectBackStep()
+  })
 }

@@ -38,28 +38,22 @@ function onKeyDown(event: KeyboardEvent): void {
   goTo('services')
 }
 
-/** Lets the rest of the program steer the main window. The answer ends that. */
-export function listenToShellEvents(): () => void {
-  const undo = [
-    assistantListenBlock.subscribe(({ blocked }) => blocked && clearOpenScreenIntent()),
-    onAnnounced('tremzor-open-screen', openNamedScreen),
-    onAnnounced('tremzor-open-rooms', openRooms),
-    onAnnounced('tremzor-hide-rooms', hideRooms),
-    onAnnounced('tremzor-toggle-rail', toggleRail),
-    onAnnounced('tremzor-toggle-chats', toggleChats),
-    onAnnounced('tremzor-tre-open-chat', (request) => {
-      const { jid: account, contacts } = useSession.getState()
-      const { jid, owner } = request
-      if (isBlocked() || !jid || !sameBareJid(owner, account)) return
-      const known = 'text' in request ? insertAssistantDraft(request) : contacts.some((contact) => contact.jid === jid)
-      if (known || (!('text' in request) && jid === bareJid(owner))) openChat(jid)
-    }),
-  ]
+/** Lets the rest of the program steer the main window. */
+export function listenToShellEvents(): void {
+  assistantListenBlock.subscribe(({ blocked }) => blocked && clearOpenScreenIntent())
+  onAnnounced('tremzor-open-screen', openNamedScreen)
+  onAnnounced('tremzor-open-rooms', openRooms)
+  onAnnounced('tremzor-hide-rooms', hideRooms)
+  onAnnounced('tremzor-toggle-rail', toggleRail)
+  onAnnounced('tremzor-toggle-chats', toggleChats)
+  onAnnounced('tremzor-tre-open-chat', (request) => {
+    const { jid: account, contacts } = useSession.getState()
+    const { jid, owner } = request
+    if (isBlocked() || !jid || !sameBareJid(owner, account)) return
+    const known = 'text' in request ? insertAssistantDraft(request) : contacts.some((contact) => contact.jid === jid)
+    if (known || (!('text' in request) && jid === bareJid(owner))) openChat(jid)
+  })
   window.addEventListener('keydown', onKeyDown)
-  return () => {
-    for (const stop of undo) stop()
-    window.removeEventListener('keydown', onKeyDown)
-  }
 }
 
 /**

@@ -22,7 +22,7 @@ import { transmitEncryptedText } from '@/xmpp/sending/transmitText'
  * Wakes messages that wait for devices or readers, when a device appeared or was decided about, or people of a room
  * were allowed. Collected for a while: anybody can publish lists without end, and each attempt costs work.
  */
-function onTrustNews(resume: (peers: ReadonlySet<string>) => void): () => void {
+function onTrustNews(resume: (peers: ReadonlySet<string>) => void): void {
   let peers = new Set<string>()
   const tell = calmly(() => {
     const told = peers
@@ -34,12 +34,9 @@ function onTrustNews(resume: (peers: ReadonlySet<string>) => void): () => void {
     peers.add(bareJid(peer))
     tell()
   }
-  const undo = [
-    onAnnounced('tremzor-omemo-device-verified', news),
-    onAnnounced('tremzor-omemo-device-list-changed', news),
-    onAnnounced('tremzor-room-recipients', ({ account, room }) => news({ account, peer: room })),
-  ]
-  return () => undo.forEach((stop) => stop())
+  onAnnounced('tremzor-omemo-device-verified', news)
+  onAnnounced('tremzor-omemo-device-list-changed', news)
+  onAnnounced('tremzor-room-recipients', ({ account, room }) => news({ account, peer: room }))
 }
 
 /**
