@@ -43,7 +43,7 @@ export function DirectOfferPanel({ place, offer, onClose }: DirectOfferPanelProp
         <h3>{P2P_TITLE}</h3>
         <IconButton icon="close" label="Отмена" disabled={busy} onClick={onClose} />
       </header>
-      <p className="direct-offer-file" title={name}>
+      <p className="ui-cut" title={name}>
         {`${name} · ${formatFileBytes(file.size)}`}
       </p>
       {reason && <p>{reason}</p>}

@@ -41,7 +41,7 @@ export function RecordingBar({ drift = NO_DRIFT, openChat }: RecordingBarProps) 
       <span className="recording-dot" />
       <time>{time}</time>
       {recipient ? (
-        <strong>{recipient}</strong>
+        <strong className="ui-cut">{recipient}</strong>
       ) : (
         <div className={`recording-hint${shift <= -ARMED_PX ? ' recording-armed' : ''}`}>
           <span>

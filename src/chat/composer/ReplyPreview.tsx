@@ -13,7 +13,7 @@ export function ReplyPreview({ reply, onCancel }: { reply: ReplyDraft; onCancel:
     <div className="composer-reply">
       <div>
         <strong>Ответ {mine ? 'себе' : shownNick(mucNick || localPart(from))}</strong>
-        <span>{mediaKind === 'text' ? body.slice(0, SHOWN_LENGTH) : contentPreview(reply)}</span>
+        <span className="ui-cut">{mediaKind === 'text' ? body.slice(0, SHOWN_LENGTH) : contentPreview(reply)}</span>
       </div>
       <IconButton icon="close" label="Отменить" size={16} onClick={onCancel} />
     </div>

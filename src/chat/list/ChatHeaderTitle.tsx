@@ -26,10 +26,10 @@ export function ChatHeaderTitle({ name, jid, saved, kind, status, live, onBack }
       <div className="chat-header-text">
         <h2>
           <KindMark kind={kind} />
-          <span>{name}</span>
+          <span className="ui-cut">{name}</span>
           {!saved && <LevelEmblem jid={jid} size={24} />}
         </h2>
-        <p className={live ? 'live' : undefined} title={jid}>
+        <p className={`ui-cut ui-hint${live ? ' live' : ''}`} title={jid}>
           {status}
         </p>
       </div>

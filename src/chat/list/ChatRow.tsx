@@ -52,12 +52,12 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
       <span className="chat-row-main">
         <span className="chat-row-name">
           <KindMark kind={kind} />
-          <span className="chat-row-title">{name}</span>
+          <span className="chat-row-title ui-cut">{name}</span>
           {muted && <ChatMark className="mute-mark" icon="mute" title="Без звука" />}
           {!saved && <LevelEmblem className="chat-row-level" jid={jid} level={contact.profileLevel} size={24} />}
         </span>
-        <span className="chat-row-line">
-          <span className={`chat-row-preview${typing ? ' typing' : ''}`}>
+        <span className="chat-row-line ui-hint">
+          <span className={`chat-row-preview ui-cut${typing ? ' typing' : ''}`}>
             {typing ? 'печатает…' : <Preview text={contact.lastPreview ?? (saved ? SAVED_MESSAGES_HINT : '')} />}
           </span>
           {time && <span className="chat-row-time">{time}</span>}

@@ -50,7 +50,7 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
   return (
     <>
       {chats.length === 0 && !loading && (
-        <p className="chat-list-empty" role="status">
+        <p className="chat-list-empty ui-hint" role="status">
           {emptyText(query, view)}
         </p>
       )}

@@ -23,7 +23,7 @@ export function MessageSearchResults({ hits, query, nameFor, onSelect, now }: Me
         <p>Загруженная история</p>
       </header>
       {hits.length === 0 && (
-        <p className="message-hits-none" role="status">
+        <p className="message-hits-none ui-hint" role="status">
           В загруженных чатах совпадений нет
         </p>
       )}
@@ -38,7 +38,7 @@ export function MessageSearchResults({ hits, query, nameFor, onSelect, now }: Me
             onClick={() => onSelect(hit)}
           >
             <Icon name={hit.field === 'fileName' ? 'attach' : 'chat'} size={18} />
-            <span className="message-hit-chat">{name}</span>
+            <span className="ui-cut">{name}</span>
             <HitTime ts={hit.ts} now={now} />
             <span className="message-hit-text">
               {hit.field === 'fileName' && 'Файл · '}

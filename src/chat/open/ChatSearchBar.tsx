@@ -40,7 +40,7 @@ export function ChatSearchBar({ count, selected }: ChatSearchBarProps) {
           else step(event.shiftKey ? -1 : 1)
         }}
       >
-        <span className="chat-search-count" role="status">
+        <span className="chat-search-count ui-hint" role="status">
           {!query.trim() ? '' : count ? `${selected + 1}/${count}` : '0'}
         </span>
       </Field>

@@ -89,8 +89,8 @@ function Member({ room, member, allowed, gap, onDecide }: MemberProps) {
           <Nick room={room} nick={nick} />
           {isMe && ' (вы)'}
         </p>
-        {detail && <p className="member-detail">{detail}</p>}
-        {state && <p className="member-detail">{state}</p>}
+        {detail && <p className="ui-hint">{detail}</p>}
+        {state && <p className="ui-hint">{state}</p>}
         {realJid && gap === 'newDevice' && (
           <Button small onClick={() => openOmemoDevices(realJid)}>
             Устройства OMEMO

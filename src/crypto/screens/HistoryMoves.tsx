@@ -21,7 +21,7 @@ export function HistoryMoves({ signedIn }: { signedIn: boolean }) {
           история переносится напрямую: старое устройство одобряет новое по коду и отдаёт свою расшифрованную копию –
           архив едет зашифрованным ключом из кода, сервер видит только шифр.
         </p>
-        <div className="move-actions">
+        <div className="move-actions ui-buttons">
           <Button {...opens('receive')}>Получить историю (новое устройство)</Button>
           <Button {...opens('send')}>Отправить историю на новое устройство</Button>
         </div>
@@ -34,7 +34,7 @@ export function HistoryMoves({ signedIn }: { signedIn: boolean }) {
           можно переустановить приложение и не плодить призрак OMEMO. Позже камень можно будет положить в своё
           пространство.
         </p>
-        <div className="move-actions">
+        <div className="move-actions ui-buttons">
           <Button {...opens('export')}>Сохранить переезд</Button>
           <Button {...opens('import')}>Восстановить из файла</Button>
         </div>

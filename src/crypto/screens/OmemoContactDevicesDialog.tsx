@@ -133,7 +133,7 @@ export function OmemoContactDevicesDialog({
         </>
       }
     >
-      <p className="devices-of">{`${peerName} · ${peerJid}`}</p>
+      <p className="devices-of ui-hint">{`${peerName} · ${peerJid}`}</p>
       {hasFingerprints && (
         <p>
           {waitingForTrust &&

@@ -145,7 +145,7 @@ export function OmemoTrustPane() {
         Чтобы исходящие сообщения открывались и на ПК, и на телефоне, сверьте отпечатки и подтвердите каждое устройство
         на другом.
       </p>
-      <div className="trust-actions">
+      <div className="trust-actions ui-buttons">
         <CheckBox label="Показать неактивные устройства" checked={withInactive} onChange={setWithInactive} />
         <Button kind="danger" disabled={busy || !account} onClick={() => void purge()}>
           Удалить публичные ключи…
@@ -179,7 +179,7 @@ export function OmemoTrustPane() {
         )
       )}
 
-      <div className="trust-actions">
+      <div className="trust-actions ui-buttons">
         <Button
           icon="refresh"
           disabled={loading || busy}
@@ -226,7 +226,7 @@ function ThisDevice({ own: { deviceId, fingerprint } }: { own: OwnFingerprint })
   return (
     <div className="this-device">
       <Fingerprint text={fingerprint} />
-      <small>{`Это устройство · ID ${deviceId}`}</small>
+      <small className="ui-hint">{`Это устройство · ID ${deviceId}`}</small>
       <IconButton
         icon="copy"
         label="Копировать"

@@ -1,6 +1,6 @@
 export const SignalFingerprint = ({ caption, text }: { caption: string; text: string }) => (
   <p className="signal-fingerprint">
-    <small>{caption}</small>
+    <small className="ui-hint">{caption}</small>
     <code>{text}</code>
   </p>
 )
