@@ -5,7 +5,9 @@ import { LoginScreen } from '@/shell/login/LoginScreen'
 
 test('whoever waits for a database that never answers learns what to do, and gets the form in the end', async () => {
   vi.useFakeTimers()
-  vi.stubGlobal('indexedDB', { open: () => ({}) })
+  class SilentRequest extends EventTarget {}
+  vi.stubGlobal('IDBRequest', SilentRequest)
+  vi.stubGlobal('indexedDB', { open: () => new SilentRequest() })
   const account = { user: 'anna', domain: 'kavinta.test', sealedPassword: 'sealed:AAAA' }
   localStorage.setItem('tremzorchat-account', JSON.stringify(account))
   const close = mount(<LoginScreen />)
