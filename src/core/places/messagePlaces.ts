@@ -60,8 +60,14 @@ export function notePutOff(peer: string, arrivedAt: number): () => void {
   return noteOpening(chat, place + PLACE_STEP - 1) // at most there: see `placeOfArrival`
 }
 
+const openingPlaces = (peer: string) => [...(opening().get(bareJid(peer)) ?? [])].map(({ place }) => place)
+
 export const isAnyOpeningBelow = (peer: string, place: number): boolean =>
-  [...(opening().get(bareJid(peer)) ?? [])].some((other) => other.place > place)
+  openingPlaces(peer).some((other) => other > place)
+
+/** Messages are decrypted side by side: one may be there before another that came earlier. */
+export const isAnyOpeningAbove = (peer: string, place: number): boolean =>
+  openingPlaces(peer).some((other) => other < place)
 
 /** Where a message stands that came at that time and was put off since: above what was written meanwhile. */
 export function placeOfArrival(list: readonly ChatMessage[], arrivedAt: number): number {

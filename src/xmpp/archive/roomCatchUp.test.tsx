@@ -130,6 +130,21 @@ test('the next start takes a text for known only once the shell has stored it', 
   await hear(6, 6)
   await vi.advanceTimersByTimeAsync(10_000)
   expect(knownAtNextStart()).toBe('5')
+
+  // The seventh takes longer to decrypt than the eighth.
+  let decrypted = (_text: string) => {}
+  plug(encryption.decryptMessage, () => new Promise((resolve) => (decrypted = resolve)))
+  const id = xml('stanza-id', { xmlns: NS.SID, by: room, id: '6' })
+  const seventh = xml('message', { type: 'groupchat', from: `${room}/boris`, id: 'm7' }, ...sealed('7'), id)
+  const handled = handleChatMessage(seventh)
+  await hear(8, 8)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(knownAtNextStart()).toBe('5')
+  decrypted('7')
+  await Promise.all([handled, vi.advanceTimersByTimeAsync(1000)])
+  await hear(9, 9)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(knownAtNextStart()).toBe('8')
 })
 
 test('after a reload a group with a waiting text is read as a group, and own texts in it show once', async () => {

@@ -5,7 +5,7 @@ import { elText } from '@/core/elements'
 import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { type ArchiveClock, createArchiveClock } from '@/core/places/archiveClock'
-import { placeByTime } from '@/core/places/messagePlaces'
+import { isAnyOpeningAbove, placeByTime } from '@/core/places/messagePlaces'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findSameIdentity } from '@/core/session/messageIndex'
@@ -132,10 +132,12 @@ export function noteUntriedInRoom(room: string): void {
   noteClosedInRoom(room)
 }
 
-/** A room's message was stored in its chat. */
-export function noteRoomMessageKept(message: Element): void {
+/** A room's message was stored in its chat, at that place. */
+export function noteRoomMessageKept(message: Element, place: number): void {
   const room = bareJid(message.attrs.from)
   const archiveId = archiveIdOf(message)
+  // If the program died now, nobody would read the one above again.
+  if (isAnyOpeningAbove(room, place)) return
   if (archiveId && isComplete(room) && encryption.isReady()) setNewestKnown(room, archiveId)
 }
 

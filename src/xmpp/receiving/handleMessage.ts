@@ -238,7 +238,7 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
     group,
   })
   const inserted = session().addMessage(msg)
-  if (group) noteRoomMessageKept(message)
+  if (group) noteRoomMessageKept(message, place)
   else if (!msg.mine) noteHeard(me, [assignedId(msg, me) ?? ''])
   // A known name or kind stays: a message doesn't tell it any better.
   const known = contactOf(peer)
