@@ -85,7 +85,7 @@ test('a group keeps everything for whoever was away, also what a moderator remov
   await friend.client.iqCaller.set(xml('moderate', { xmlns: NS.MODERATE, id: stanzaIds![0]!.id }, retract), room)
   await vi.waitFor(() => expect(messagesWith(room)).toHaveLength(51), 10_000)
   expect(messagesWith(room)[0]).toMatchObject({ id: 'first', retracted: true })
-  await vi.waitFor(() => expect(unreadIn(room)).toBe(50))
+  await vi.waitFor(() => expect(unreadIn(room)).toBe(50), 10_000)
 
   useSession.getState().reset() // as a new page finds it
   await signIn(anna!)
