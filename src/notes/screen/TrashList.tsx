@@ -29,7 +29,7 @@ export function TrashList() {
         </Row>
       )}
       {trash.length === 0 && <p className="notes-empty">Корзина пуста</p>}
-      <ul className="notes-hits">
+      <ul>
         {trash.map((entry) => (
           <li key={entry.id}>
             <Row title={titleOf(entry)}>
