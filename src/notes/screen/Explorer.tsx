@@ -54,7 +54,7 @@ function Hits({ hits, subject }: { hits: readonly NoteHit[]; subject: string }) 
   const selectedId = useShown((state) => state.selectedId)
   const { drawn, more, end } = useGrowingRows<NoteHit, HTMLLIElement>(hits, subject)
   return (
-    <ul>
+    <ul className="notes-hits">
       {drawn.map(({ id, title, folder, snippet }) => (
         <Hit key={id} id={id} title={title} folder={folder} snippet={snippet} selected={id === selectedId} />
       ))}
