@@ -61,7 +61,7 @@ export interface ChatMessage {
   /** Nicks of room members who displayed it. */
   readBy?: string[]
   edited?: true
-  /** Ids of the last edits that an archive brought. */
+  /** Ids of the last edits, and of what took the message back. */
   takenEdits?: string[]
   retracted?: true
   fromArchive?: true

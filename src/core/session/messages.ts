@@ -38,6 +38,10 @@ const retracted = (message: ChatMessage): ChatMessage => ({
 
 const MAX_TAKEN_EDITS = 50
 
+/** A new device can't read what changed the message, and learns from these ids that it is no message. */
+const withChange = ({ takenEdits = [] }: ChatMessage, changeId: string): string[] =>
+  [...takenEdits.filter((id) => id !== changeId), changeId].slice(-MAX_TAKEN_EDITS)
+
 const hasMoved = (old: ChatMessage, message: ChatMessage) => message.ts !== old.ts || message.place !== old.place
 
 export function messageOperations(set: SetSession, get: GetSession): MessageOperations {
@@ -154,16 +158,18 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       const message = chat && findSameIdentity(chat.list, target)
       if (!message) return
       const corrected: ChatMessage = { ...message, body, edited: true, cabinInvite: undefined }
-      if (editId) corrected.takenEdits = [...(message.takenEdits ?? []), editId].slice(-MAX_TAKEN_EDITS)
+      if (editId) corrected.takenEdits = withChange(message, editId)
       chat.store(replaceMessage(chat.list, message, corrected))
       showInChatList(peer, corrected)
     },
 
-    markMessageRetracted(peer, target) {
+    markMessageRetracted(peer, target, removalId) {
       const chat = conversation(peer)
       const message = chat && findSameIdentity(chat.list, target)
       if (!message || !mayForget(peer, messageIds(message), 'Retraction deferred')) return
-      const next = replaceMessage(chat.list, message, retracted(message))
+      const removed = retracted(message)
+      if (removalId) removed.takenEdits = withChange(message, removalId)
+      const next = replaceMessage(chat.list, message, removed)
       chat.store(next)
       showInChatList(peer, next.at(-1))
     },

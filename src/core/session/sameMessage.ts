@@ -101,8 +101,8 @@ export function asItself(message: ChatMessage, find: (message: ChatMessage) => C
 }
 
 /**
- * Which messages are edits that can't be decrypted here, while the edited message has them already: it came from another
- * own device.
+ * Which messages are edits or removals that can't be decrypted here, while the changed message has them already: it came
+ * from another own device.
  */
 export function takenEdits(list: readonly ChatMessage[]): (message: ChatMessage) => boolean {
   const taken = new Set(

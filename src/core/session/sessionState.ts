@@ -102,7 +102,7 @@ export interface MessageOperations {
   patchOwnMessage: (id: string, fields: Partial<Omit<ChatMessage, 'id'>>) => void
   /** `editId`: of an edit from an archive, which isn't taken twice. */
   applyMessageCorrection: (peer: string, message: ChatMessage, body: string, editId?: string) => void
-  markMessageRetracted: (peer: string, message: ChatMessage) => void
+  markMessageRetracted: (peer: string, message: ChatMessage, removalId?: string) => void
   deleteMessageLocal: (peer: string, message: ChatMessage) => void
   clearChat: (peer: string) => void
 }

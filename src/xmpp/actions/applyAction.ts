@@ -77,7 +77,7 @@ export function applyAuthenticatedCorrection(
 export function applyAuthenticatedRetraction(peer: string, targetId: string, action: ChatMessage): boolean {
   const target = findActionTarget(peer, targetId, action)
   if (!target) return acceptActionForUnknownTarget(peer, targetId, action)
-  return takeBack(peer, target)
+  return takeBack(peer, target, action.id)
 }
 
 /** Applies an incoming edit or retraction, live or from an archive. */

@@ -20,10 +20,10 @@ function isCounted(peer: string, message: ChatMessage): boolean {
 }
 
 /** Removes a message that its author or a moderator deleted for everybody. Answers whether it is gone here. */
-export function takeBack(peer: string, message: ChatMessage): boolean {
+export function takeBack(peer: string, message: ChatMessage, removalId?: string): boolean {
   const { jid, markMessageRetracted, decrementUnread } = useSession.getState()
   const counted = isCounted(peer, message)
-  markMessageRetracted(peer, message)
+  markMessageRetracted(peer, message, removalId)
   if (!findSameIdentity(messagesWith(peer), message)?.retracted) return false
   // Where messages aren't stored, the archive reports the removal again after a reload, but the lower unread count was
   // kept.

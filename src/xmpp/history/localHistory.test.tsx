@@ -226,7 +226,7 @@ test('a history from another device brings its order along, also for what the ar
   expect(ids()).toEqual(['question', 'answer', 'later'])
 })
 
-test('an edit that can’t be decrypted here is no message once the edited one came from another device', async () => {
+test('an edit or a removal that can’t be decrypted here is no message once the changed one came from another device', async () => {
   const { history, ids, session } = await started()
   await settle()
   const own = { from: me, to: olga, mine: true }
@@ -240,6 +240,15 @@ test('an edit that can’t be decrypted here is no message once the edited one c
   session().prependMessages(olga, [locked('edit', 1), locked('text', 0)])
   expect(ids()).toEqual(['text', 'other'])
   expect(session().messages[chat]![0]).toMatchObject({ body: 'Новое', edited: true })
+
+  session().addMessage(locked('removal', 4))
+  session().markMessageRetracted(olga, text, 'removal')
+  const removed = session().messages[chat]![0]!
+  session().reset()
+  session().setOnline(me)
+  for (const [n, id] of ['text', 'edit', 'removal'].entries()) session().addMessage(locked(id, n))
+  history.importHistory({ [chat]: [removed] })
+  expect(session().messages[chat]).toMatchObject([{ id: 'text', retracted: true }])
 })
 
 test('without a store of the shell the history is ready at once', async () => {
