@@ -64,7 +64,7 @@ export async function readDatabaseSnapshot(account: string): Promise<StoreRead> 
 /** The sequence number of the local copy, without opening it. */
 export function storedLocalSeq(account: string): number {
   const value = parseItem(localKey(account)) as OmemoSnapshot | null | undefined
-  return isSealed(value) ? value.seq : snapshotSeq(value)
+  return snapshotSeq(isSealed(value) ? { __seq: value.seq } : value)
 }
 
 /** The sequence number of the last snapshot that the shell took; 0 without a shell. */

@@ -80,6 +80,14 @@ test.each([
   expect(await page.workerGetCachedPayloadKey(ACCOUNT, 'v2:1')).toEqual(used ? { keyB64: 'local' } : null)
 })
 
+test('a damaged number in the browser’s copy keeps nobody from the shell’s keys', async () => {
+  const kept = await snapshotOf()
+  const browser = testBrowser(shellWith({ snapshot: kept }))
+  browser.local.set(LOCAL_KEY, '{"format":"tremzorchat-omemo-sealed:1","seq":{"toString":0},"iv":"","data":""}')
+  const page = await browser.openPage()
+  expect(await page.workerEnsureIdentity(ACCOUNT)).toMatchObject({ deviceId: kept.deviceId })
+})
+
 test('two browser copies with different keys are a conflict, which a backup solves for good', async () => {
   const browser = testBrowser()
   await (await browser.openPage()).workerEnsureIdentity(ACCOUNT)
