@@ -19,6 +19,8 @@ declare global {
 
 const MOVES = 200
 const FILE_BYTES = 100_000_000
+/** Each takes ten seconds. */
+const FILE_RUNS = 3
 
 /** Both pages count from the same moment. */
 const clock = `window.clock = () => performance.timeOrigin + performance.now()`
@@ -207,11 +209,17 @@ export async function remoteDesktop(): Promise<Row[]> {
     await Promise.all([host, viewer].map(openBareChannel))
     const bareWay = await wayOf('message', viewer, host)
     const way = await wayOf('pointer', viewer, host)
-    const saved = sendFile(viewer, host)
-    const busyWay = await wayOf('pointer', viewer, host)
-    const file = await saved
-    // Only now: its flood teaches the connection to keep far more on the way than any file of ours.
-    const bareFile = await sendBare(viewer, host)
+    const busyWays: number[] = []
+    const files: number[] = []
+    const bareFiles: number[] = []
+    for (let run = 0; run < FILE_RUNS; run++) {
+      const saved = sendFile(viewer, host)
+      busyWays.push(await wayOf('pointer', viewer, host))
+      files.push(await saved)
+    }
+    // Only now: their flood teaches the connection to keep far more on the way than any file of ours.
+    for (let run = 0; run < FILE_RUNS; run++) bareFiles.push(await sendBare(viewer, host))
+    const [file, bareFile] = [median(files), median(bareFiles)]
     const rate = bareFile / file
     return [
       ratioRow(
@@ -225,7 +233,7 @@ export async function remoteDesktop(): Promise<Row[]> {
         barePictures,
       ),
       limitRow('moves the mouse on another computer: later than a bare message', Math.max(0, way - bareWay), 'ms', 20),
-      limitRow('the same while 100 MB are sent there', Math.max(0, busyWay - bareWay), 'ms', 20),
+      limitRow('the same while 100 MB are sent there', Math.max(0, median(busyWays) - bareWay), 'ms', 20),
       {
         what: 'sends these 100 MB',
         beside: 'the same bytes over a bare channel',
