@@ -109,3 +109,12 @@ test('a stanza that no frame holds is refused before it is written, and the line
   await expect(client.iqCaller.get(xml('ping', { xmlns: 'urn:xmpp:ping' }))).resolves.toBeUndefined()
   expect(lost).not.toHaveBeenCalled()
 })
+
+test('a stanza whose address has no domain is dropped, and the next one is taken', () => {
+  const client = clientOf('anna', 'secret')
+  const taken: unknown[] = []
+  client.on('stanza', ({ attrs }) => taken.push(attrs.id))
+  for (const from of ['anna@', '/laptop', `boris@${DEFAULT_XMPP_DOMAIN}`])
+    client._onElement(xml('message', { from, id: from }))
+  expect(taken).toEqual([`boris@${DEFAULT_XMPP_DOMAIN}`])
+})

@@ -40,6 +40,7 @@ export function createXmppClient({ service, domain, username, password, resource
   const entity = new Client({ service, domain, timeout: STEP_TIMEOUT_MS })
   websocket({ entity })
   dropLateData(entity)
+  dropUnaddressed(entity)
   refuseEarlyStanzas(entity)
   refuseLargeStanzas(entity)
   const stanzas = middleware({ entity })
@@ -72,6 +73,22 @@ function dropLateData(entity: Client): void {
   const take = entity._onData.bind(entity)
   entity._onData = (data) => {
     if (entity.parser) take(data)
+  }
+}
+
+function isAddress(text?: string): boolean {
+  try {
+    return !text || Boolean(jid(text))
+  } catch {
+    return false
+  }
+}
+
+/** An address without a domain would make the library throw there, too. */
+function dropUnaddressed(entity: Client): void {
+  const take = entity._onElement.bind(entity)
+  entity._onElement = (element) => {
+    if (isAddress(element.attrs.from) && isAddress(element.attrs.to)) take(element)
   }
 }
 

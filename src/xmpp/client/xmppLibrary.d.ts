@@ -85,6 +85,7 @@ declare module '@xmpp/client-core' {
     /** Library internals that a feature of the stream needs. */
     readonly parser: object | null
     _onData(data: string): void
+    _onElement(element: Element): void
     write(text: string): Promise<void>
     _jid(address: string): JID
     _ready(resumed: boolean): void
