@@ -56,7 +56,7 @@ async function liveALittle(here: Page, anna: Someone, there: Page, boris: Someon
   await there.locator('input[type=file]').setInputFiles({ name: 'точка.gif', mimeType: 'image/gif', buffer: dot })
   await there.getByRole('button', { name: 'Отправить', exact: true }).click()
   await expect(here.locator('[data-msg-id] img[src^="blob:"]')).toBeVisible()
-  await react(there.locator('.msg', { hasText: 'Привет' }).first())
+  await react(there.locator('.msg:not(.msg-own)', { hasText: 'Привет' }).first())
   await expect(here.getByText('🪐 1')).toBeVisible()
   await field(here).fill('Черновик')
 }
