@@ -98,3 +98,15 @@ test.each<[string, request: () => Promise<boolean>, then?: () => void]>([
   expect(links).toHaveLength(3)
   expect(cabinScreenState().connectingNick).toBe('boris')
 })
+
+test('however often he was asked in vain, the next request has time for its answer', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  await watchScreen('boris')
+  links[0]!.onConnectionState!('connected')
+  for (let n = 0; n < 25; n++) deliver.mockRejectedValueOnce(new Error('no key'))
+  deliver.mockImplementationOnce(() => new Promise((resolve) => setTimeout(() => resolve(true), 5000)))
+  links[0]!.onConnectionState!('failed')
+  await vi.advanceTimersByTimeAsync(35_000)
+  expect(links).toHaveLength(27)
+})

@@ -41,6 +41,7 @@ const NO_LINE = 'Нет связи с сервером'
 const NO_ANSWER = 'Нет ответа'
 /** What he was asked while he was away is lost. Each request after a break has twice as long as the one before. */
 const FIRST_ANSWER_MS = 6000
+const LONGEST_ANSWER_MS = 48_000
 const PAUSE_MS = 1000
 
 let watching: { nick: string; isCurrent: () => boolean; request: Promise<void> } | null = null
@@ -119,7 +120,8 @@ function watchAgain(
     if (tries > 0) await wait(PAUSE_MS)
     return untilShown(room, nick, isCurrent)
   }
-  beginWatch(room, nick, { ready, answerMs: FIRST_ANSWER_MS * 2 ** tries, retry }).catch(retry)
+  const answerMs = Math.min(FIRST_ANSWER_MS * 2 ** tries, LONGEST_ANSWER_MS)
+  beginWatch(room, nick, { ready, answerMs, retry }).catch(retry)
 }
 
 async function ask(room: string, nick: string, isCurrent: () => boolean, again?: Again): Promise<void> {
