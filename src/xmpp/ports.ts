@@ -29,8 +29,12 @@ export interface EncryptOptions {
   awayMembers?: readonly string[]
   /** Every device of the recipient must be verified. */
   requireVerifiedRecipients?: boolean
-  /** "confirmed": only devices that the user confirmed. "all": unconfirmed ones too, since the content is no secret. */
-  readers?: 'confirmed' | 'all'
+  /**
+   * "confirmed": only devices that the user confirmed. "all": unconfirmed ones too, since the content is no secret.
+   * "refused too": everybody who may ever have had a key, for what takes words back. It leaves without those who can't
+   * be reached.
+   */
+  readers?: 'confirmed' | 'all' | 'refused too'
   /**
    * Only for messages that a queue sends again after a crash: receives a function that saves this device's own key to
    * the message. To be called while the message is being sent; the queue keeps the message until that is done.

@@ -29,6 +29,7 @@ import { payloadCacheAddress, payloadTexts, sealOmemoPayload } from '@/crypto/pa
 import { isTrustedDevice, refusedAt, resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { fingerprintOfIdentityKey } from '@/crypto/trust/fingerprint'
 import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
+import { deviceRoster } from '@/crypto/trust/trustMap'
 import type { DeviceRef, PeerBundle } from '@/crypto/worker/protocol'
 import type { EncryptRefusal, SealAnswer } from '@/xmpp/ports'
 
@@ -82,7 +83,7 @@ async function encryptFor(
   if (!canEncrypt() || thisDevice === null)
     throw new EncryptRefused('not_ready', 'OMEMO не готов (включите 🔒 или перезайдите).')
   const audience = audienceOf(account, thisDevice, to, options)
-  const { peer, group, self, people } = audience
+  const { peer, group, self, refusedToo, people } = audience
   demandConfirmedPeople(audience, 'Проверьте участников защищённой комнаты перед отправкой')
   log.marker('OMEMO_ENCRYPT_BEGIN', { peer, group, self, members: people.length })
 
@@ -91,10 +92,9 @@ async function encryptFor(
   const lists = await readLists(audience, verified)
   capture.check()
   const bundles = verified && (await verifiedBundles(verified))
-  if (group && !people.every(isDeviceListAnswered))
-    throw new EncryptRefused('no_session', 'Список устройств участника группы не прочитан. Сообщение не отправлено.')
-
-  if (group) {
+  if (group && !refusedToo) {
+    if (!people.every(isDeviceListAnswered))
+      throw new EncryptRefused('no_session', 'Список устройств участника группы не прочитан. Сообщение не отправлено.')
     await lookAtNewDevices(people)
     capture.check()
   }
@@ -187,20 +187,23 @@ async function openSessions(
   return open
 }
 
-function demandConfirmedPeople({ account, peer, group, people, away }: Audience, refusal: string): void {
-  if (group && unconfirmedRoomRecipients(account, peer, [...people, ...away]).length > 0)
+function demandConfirmedPeople({ account, peer, group, refusedToo, people, away }: Audience, refusal: string): void {
+  if (group && !refusedToo && unconfirmedRoomRecipients(account, peer, [...people, ...away]).length > 0)
     throw new EncryptRefused('no_trusted', refusal)
 }
 
 async function readLists(
-  { account, group, people, away }: Audience,
+  { account, group, refusedToo, people, away }: Audience,
   verified?: VerifiedRecipients,
 ): Promise<ReadonlyMap<string, readonly number[]>> {
-  const readOthers = [...people, ...away].map(
-    async (jid) => [jid, verified ? verified.roster.ids : await fetchDeviceList(jid)] as const,
-  )
-  const readOwn = (group ? fetchDeviceList(account) : getOwnDirectRoster()).then((ids) => [account, ids] as const)
-  return new Map(await Promise.all([...readOthers, readOwn]))
+  const listOf = (jid: string) => {
+    if (jid === account && !group) return getOwnDirectRoster()
+    return verified ? verified.roster.ids : fetchDeviceList(jid)
+  }
+  // A lost phone may be off the list by now, and still holds what it got before.
+  const onceKnown = (jid: string) => (refusedToo ? [...(deviceRoster(jid) ?? [])].map(Number) : [])
+  const read = async (jid: string) => [jid, [...(await listOf(jid)), ...onceKnown(jid)]] as const
+  return new Map(await Promise.all([...people, ...away, account].map(read)))
 }
 
 /**
@@ -213,9 +216,9 @@ function recipientCheck(
   recipients: readonly DeviceRef[],
   verified?: VerifiedRecipients,
 ): (isSealed?: boolean) => void {
-  const { account, thisDevice, peer } = audience
+  const { account, thisDevice, peer, refusedToo } = audience
   const trusted = recipients.filter(
-    ({ jid, deviceId }) => !(jid === account && deviceId === thisDevice) && !(verified && jid === peer),
+    ({ jid, deviceId }) => !refusedToo && !(jid === account && deviceId === thisDevice) && !(verified && jid === peer),
   )
   return (isSealed) => {
     capture.check()

@@ -231,6 +231,33 @@ test('a group text goes to confirmed people only, and is read once its sender is
   expect(await there.decryptMessage(message)).toBe('Всем')
 })
 
+test('what takes words back goes to people and devices that may read no more, and waits for none of them', async () => {
+  const [anna, boris, vera] = await makePeople('anna', 'boris', 'vera')
+  const [here, there, far] = [await openTestDevice(anna!), await openTestDevice(boris!), await connectPeer(vera!)]
+  await Promise.all([here.start(), there.start()])
+  const room = 'club@groups.kavinta.test'
+  here.saveRoomRecipients(anna!.jid, room, [boris!.jid])
+  await here.seals(room, 'Тайна', { members: [boris!.jid] })
+
+  const stolen = there.omemo.deviceId!
+  here.setContactDeviceTrust(boris!.jid, stolen, 'untrusted')
+  there.pauseAutomaticRepair({ forget: true }) // a lost phone puts itself back on the list
+  await publish(there, DEVICE_LIST_NODE, deviceListElement([4242]))
+  await here.listContactDevices(boris!.jid)
+  const keys = await getPublicBundle(new SnapshotKeyStore())
+  await publish(far, bundleNode(keys.deviceId), bundleElement(keys))
+  await publish(far, DEVICE_LIST_NODE, deviceListElement([keys.deviceId]))
+  const takenBack = { members: [boris!.jid, vera!.jid, 'gone@kavinta.test'], readers: 'refused too' } as const
+  for (const [to, options, readers] of [
+    [room, takenBack, [stolen, keys.deviceId, here.omemo.deviceId]],
+    [boris!.jid, { readers: 'refused too' }, [stolen, here.omemo.deviceId]],
+  ] as const) {
+    const [sealed] = await here.seals(to, 'Назад', options)
+    const header = sealed!.getChild('header')!
+    expect(header.getChildren('key').map(({ attrs }) => Number(attrs.rid))).toEqual(readers)
+  }
+})
+
 test('a typing error on either side of the @ is no list that a second look could read', async () => {
   const [anna] = await makePeople('anna')
   const here = await openTestDevice(anna!)

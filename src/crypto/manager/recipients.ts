@@ -29,6 +29,8 @@ export interface Audience {
   self: boolean
   /** Of the peer only confirmed devices get a key. */
   confirmedOnly: boolean
+  /** Whatever the user decided about people and devices doesn't count. */
+  refusedToo: boolean
   isLeftOut: (deviceId: number) => boolean
   /** People who must be able to read it, without the account itself. */
   people: readonly string[]
@@ -42,6 +44,7 @@ export function audienceOf(account: string, thisDevice: number, to: string, opti
     [...new Set(jids.map(bareJid))].filter((jid) => jid !== '' && jid !== account)
   const people = others(options.members ?? [peer])
   const self = !group && peer === account
+  const { readers } = options
   return {
     account,
     thisDevice,
@@ -49,8 +52,8 @@ export function audienceOf(account: string, thisDevice: number, to: string, opti
     group,
     self,
     // A user who confirmed one of somebody's devices means those, and no other that may come along.
-    confirmedOnly:
-      !group && !self && options.readers !== 'all' && (options.readers === 'confirmed' || hasConfirmedDevice(peer)),
+    confirmedOnly: !group && !self && (readers === 'confirmed' || (!readers && hasConfirmedDevice(peer))),
+    refusedToo: readers === 'refused too',
     isLeftOut: options.isLeftOut ?? (() => false),
     people,
     away: others(options.awayMembers ?? []).filter((jid) => !people.includes(jid)),
@@ -73,7 +76,7 @@ export function chooseRecipients(
   lists: ReadonlyMap<string, readonly number[]>,
   isVerified?: (deviceId: number) => boolean,
 ): ChosenRecipients {
-  const { account, thisDevice, group, self, confirmedOnly, isLeftOut, people, away, peer } = audience
+  const { account, thisDevice, group, self, confirmedOnly, refusedToo, isLeftOut, people, away, peer } = audience
   const devicesOf = (jid: string): DeviceRef[] =>
     [...new Set(lists.get(jid))].filter((id) => id > 0).map((deviceId) => ({ jid, deviceId }))
   const others = [...people, ...away].flatMap(devicesOf)
@@ -88,6 +91,7 @@ export function chooseRecipients(
 
   const skipped: DeviceRef[] = []
   const trusted = [...others, ...own].filter((device) => {
+    if (refusedToo) return true
     const { jid, deviceId } = device
     const allowed = isVerified && jid === peer ? isVerified(deviceId) : canEncryptToDevice(jid, deviceId)
     const isReader = jid !== peer || !(isLeftOut(deviceId) || (confirmedOnly && !verifiedDevice(jid, deviceId)))
@@ -141,7 +145,7 @@ export const cannotRead = (jid: string): boolean =>
 
 /**
  * Throws when somebody who must be able to read the message would get no key. This device doesn't count, nor does one
- * whose owner withdrew its keys.
+ * whose owner withdrew its keys. What takes words back waits for nobody, as long as it reaches anybody.
  */
 export function demandReached(
   audience: Audience,
@@ -149,7 +153,12 @@ export function demandReached(
   reached: ReadonlySet<DeviceRef>,
   refusals: { person: string; device: string },
 ): void {
-  const { account, thisDevice, group, self, people } = audience
+  const { account, thisDevice, group, self, refusedToo, people } = audience
+  if (refusedToo) {
+    if (!self && ![...reached].some(({ jid }) => jid !== account))
+      throw new EncryptRefused('no_session', refusals.person)
+    return
+  }
   const isAlive = ({ jid, deviceId }: DeviceRef) => !isDeadDevice(jid, deviceId)
   if (group) {
     const served = new Set(recipients.filter((device) => reached.has(device) && isAlive(device)).map(({ jid }) => jid))

@@ -20,7 +20,7 @@ import { encryption, type EncryptOptions } from '@/xmpp/ports'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { originIdChild } from '@/xmpp/sending/textStanza'
-import { roomReaders } from '@/xmpp/sending/transmitText'
+import { roomPeople, roomReaders } from '@/xmpp/sending/transmitText'
 
 interface Connection {
   client: XmppClient
@@ -34,7 +34,7 @@ export function requireConnection(): Connection {
   return { client, account, sameConnection }
 }
 
-/** Encrypts the action for everybody who could read the message. */
+/** Encrypts the action for the readers of the message. It is deleted also where its author allows no more reading. */
 async function sealAction(
   { account, sameConnection }: Connection,
   peer: string,
@@ -43,10 +43,11 @@ async function sealAction(
   readers: EncryptOptions['readers'],
 ): Promise<Element[]> {
   if (!encryption.canEncrypt()) throw new Error(sentences.unavailable)
-  const room = isRoom(contactOf(peer)) ? roomReaders(account, peer) : undefined
+  const people = readers === 'refused too' ? roomPeople : roomReaders
+  const room = isRoom(contactOf(peer)) ? people(account, peer) : undefined
   if (room && room.members.length + room.awayMembers.length === 0)
     throw new Error('🔒 Не найдены устройства участников группы.')
-  const sealed = await encryption.encryptMessage(peer, encodeMessageAction(action), room ?? { readers })
+  const sealed = await encryption.encryptMessage(peer, encodeMessageAction(action), { ...room, readers })
   if (sealed.ok && sameConnection()) return sealed.elements
   const untrusted = !sealed.ok && readers === 'confirmed' && sealed.message
   throw new Error(untrusted || sentences.refused)
@@ -128,7 +129,7 @@ export async function retractMessage(to: string, message: ChatMessage): Promise<
       unavailable: '🔒 Шифрование пока недоступно. Удаление не отправлено.',
       refused: '🔒 Не удалось защитить удаление. Повторите после подключения.',
     },
-    'all',
+    'refused too',
   )
   const id = makeId('rt')
   const stanza = xml(

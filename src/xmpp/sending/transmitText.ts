@@ -53,6 +53,12 @@ export function roomReaders(account: string, room: string): { members: string[];
   return { members: allowed.filter(isMember), awayMembers: allowed.filter((jid) => !isMember(jid)) }
 }
 
+/** Everybody who may have read something in a room, whatever he is allowed now. */
+export const roomPeople = (account: string, room: string): { members: string[]; awayMembers: string[] } => ({
+  members: useSession.getState().getMucMemberBareJids(room),
+  awayMembers: allowedPeople(account, room),
+})
+
 /** To be called while the user types. */
 export function prepareToSend(chat: string): void {
   const account = useSession.getState().jid
