@@ -99,6 +99,29 @@ test('photos that open late push away nothing that one scrolled to', async ({ pe
   await expect.poll(height).toBeCloseTo(before, -1)
 })
 
+test('after a phone was turned and back, the next text is in view', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const page = await anna.opens({ viewport: { width: 390, height: 844 } })
+  const there = await boris.connects()
+  const texts = Array.from({ length: 40 }, (_, n) => `${n}. ${'Длинная строка о погоде. '.repeat(1 + (n % 5))}`)
+  await write(there, anna.jid, texts)
+  await signIn(page, anna)
+  await page.getByRole('button', { name: boris.name }).click()
+  await write(there, anna.jid, ['До поворота'])
+  await expect(list(page).getByText('До поворота')).toBeInViewport()
+  for (const text of ['Боком', 'Прямо', 'Снова боком']) {
+    const { width, height } = page.viewportSize()!
+    await page.setViewportSize({ width: height, height: width })
+    await expect(
+      list(page)
+        .getByText(/До поворота|Боком|Прямо/)
+        .last(),
+    ).toBeInViewport()
+    await write(there, anna.jid, [text])
+    await expect(list(page).getByText(text, { exact: true })).toBeInViewport()
+  }
+})
+
 test('a chat opens at its first unread message, and goes on from there', async ({ people }) => {
   const [anna, boris, vera] = await people('anna', 'boris', 'vera')
   const page = await anna.opens({ viewport: { width: 1200, height: 700 } })

@@ -89,11 +89,13 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const lastTop = useRef(0)
   /** How high the content was then. */
   const lastHeight = useRef(0)
+  const lastRoom = useRef(0)
   const seen = useRef<{ count: number; newest?: string }>(undefined)
 
   const noteView = (element: HTMLElement) => {
     lastTop.current = element.scrollTop
     lastHeight.current = element.scrollHeight
+    lastRoom.current = element.clientHeight
   }
   /** Every scroll that isn't the user's goes through here or `keepPlace`. */
   const scrollTo = (element: HTMLElement, top: number) => {
@@ -249,7 +251,9 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     // Pictures change how far the end is; only the user decides whether to stay there, and leaves it by moving up. One
     // that shrinks before it grows moves the view up too, and both may happen before the browser tells of the scroll.
     const distance = distanceToEnd(element)
-    const before = distance - Math.max(0, element.scrollHeight - lastHeight.current)
+    const grown = Math.max(0, element.scrollHeight - lastHeight.current)
+    const lost = Math.max(0, lastRoom.current - element.clientHeight) // a phone was turned
+    const before = distance - grown - lost
     if (Math.abs(moved) >= 1 && !held.current)
       sticks.current =
         end === messages.length &&
