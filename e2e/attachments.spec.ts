@@ -126,3 +126,23 @@ test('a file for a group waits until its members are allowed, and then everybody
   await expect(here.getByRole('region', { name: 'Вложения' })).toBeHidden()
   for (const page of [here, there]) await expect(page.getByTitle('Скачать вложение')).toHaveText([/маршрут\.pdf/])
 })
+
+test('a film that another program sends without encryption plays', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  const there = await boris.connects()
+  const film = await makeFilm(page)
+  const wish = `<request xmlns="urn:xmpp:http:upload:0" filename="film.webm" size="${film.length}" content-type="video/webm"/>`
+  const slot = await there.iq('get', wish, `share.${domain}`)
+  const [put, link] = ['put', 'get'].map((kind) => new RegExp(`<${kind}[^>]* url=['"]([^'"]+)`).exec(slot)![1]!)
+  const headers = { authorization: /<header[^>]*>([^<]+)/.exec(slot)![1]!, 'content-type': 'video/webm' }
+  await page.evaluate(
+    ([url, init, bytes]) => fetch(url, { ...init, method: 'PUT', body: new Uint8Array(bytes) }).then(() => {}),
+    [put!, { headers }, [...film]] as const,
+  )
+  there.send(`<message xmlns="jabber:client" type="chat" to="${anna.jid}"><body>${link}</body></message>`)
+  await openChat(page, boris.name)
+  const readyState = () => page.locator('video').evaluate((player: HTMLVideoElement) => player.readyState)
+  await expect.poll(readyState).toBeGreaterThan(0)
+})

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startProfanity } from '../space/profanity'
@@ -18,10 +18,12 @@ test('files go both ways between us and a program by other people', async ({ peo
     const ours = randomBytes(50_000)
     await attach(page, 'план.pdf', ours)
     const link = await there.reads(/aesgcm:\/\/\S+#[0-9a-f]{88}/)
-    const kept = join(home, 'plan.pdf')
+    const kept = join(home, 'kept') // a folder: newer versions take any path for one
+    mkdirSync(kept)
     there.types(`/msg ${anna.jid}`)
     there.types(`/url save ${link} ${kept}`)
-    await expect.poll(() => existsSync(kept) && readFileSync(kept).equals(ours)).toBe(true)
+    const hasOurs = () => readdirSync(kept).some((name) => readFileSync(join(kept, name)).equals(ours))
+    await expect.poll(hasOurs).toBe(true)
 
     const theirs = randomBytes(50_000)
     writeFileSync(join(home, 'answer.zip'), theirs)

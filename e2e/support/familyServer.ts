@@ -134,10 +134,12 @@ function follow(words: string, folder: string): void {
   const [, after = ''] = readFileSync(resolve('deploy/README.md'), 'utf8').split(words)
   const [block = ''] = /\n(?: {4,}\S.*\n)+/.exec(after) ?? []
   const commands = block
+    .replaceAll(/^ {4}/gm, '')
     .replaceAll(/.*systemctl.*\n/g, '')
+    .replaceAll('ssh root@family.example ', '')
     .replaceAll(/\/var\/lib|\/root/g, folder)
     .replaceAll('prosody:', String(process.getuid!()))
-  const done = spawnSync('bash', ['-ec', commands], { encoding: 'utf8' })
+  const done = spawnSync('bash', ['-ec', commands], { encoding: 'utf8', cwd: folder })
   if (done.status !== 0) throw new Error(`The guide's commands failed: ${commands}\n${done.stderr}`)
 }
 

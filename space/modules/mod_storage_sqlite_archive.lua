@@ -39,6 +39,12 @@ local function move(engine, old, store, user)
 	if engine:select(is_taken, module.host, owner, store)() then return; end
 	local first = engine:select [[SELECT MIN("sort_id") FROM "prosodyarchive"]]()[1] or 1;
 	local entries, count = assert(old:find(user, { total = true }));
+	if not count then -- Prosody 13 doesn't tell it, and ends at a damaged entry without a word
+		local last;
+		count = 0;
+		for id in assert(old:find(user)) do count, last = count + 1, id; end
+		assert(last == old:find(user, { reverse = true })(), "An entry is damaged");
+	end
 	if count == 0 then return; end
 	local place = first - count; -- before whatever came since, and upwards: the other way takes twice the room
 	for id, stanza, when, with in entries do
