@@ -158,6 +158,27 @@ describe('a text that only verified devices may read', () => {
   })
 })
 
+test('a server that was set back and forgot a device has it again with the next connection', async () => {
+  const { anna, boris, here, there } = await twoTestDevices()
+  const node = bundleNode(here.omemo.deviceId!)
+  const before = await publishedIds(there, anna, node, 'preKeyPublic')
+  for (const forgotten of [node, DEVICE_LIST_NODE])
+    await here.client.iqCaller.set(xml('pubsub', { xmlns: `${NS.PUBSUB}#owner` }, xml('delete', { node: forgotten })))
+  here.pauseAutomaticRepair()
+  await here.init(anna)
+  await vi.waitUntil(async () => {
+    const listed = await publishedIds(there, anna, DEVICE_LIST_NODE, 'device').catch((): string[] => [])
+    return listed.includes(String(here.omemo.deviceId))
+  }, 5000)
+  expect(await publishedIds(there, anna, node, 'preKeyPublic')).toEqual(before)
+
+  const publishes = vi.spyOn(here.client.iqCaller, 'request')
+  here.pauseAutomaticRepair()
+  await here.init(anna)
+  await here.seals(boris, 'Я тут')
+  expect(publishes.mock.calls.filter(([iq]) => iq.attrs.type === 'set')).toEqual([])
+})
+
 test('a prekey that was used leaves the server soon, and the device list is left alone', async () => {
   const { boris, here, there } = await twoTestDevices()
   const node = bundleNode(there.omemo.deviceId!)

@@ -21,7 +21,7 @@ import {
 import { finishRestore, trustOwnKeys } from '@/crypto/manager/finishRestore'
 import { dropHeldStanzas } from '@/crypto/manager/heldGroupStanzas'
 import { omemo } from '@/crypto/manager/managerState'
-import { healOwnList, publishBundleAndDevices, refreshPreKeysSoon } from '@/crypto/manager/ownDevices'
+import { completeOwnKeys, healOwnList, publishBundleAndDevices } from '@/crypto/manager/ownDevices'
 import { canEncrypt } from '@/crypto/manager/readiness'
 import { dropRunningRepairs, repairPeer } from '@/crypto/manager/repairPeer'
 import { isTrustedDevice } from '@/crypto/trust/deviceTrust'
@@ -83,7 +83,7 @@ export function init(jid: string): Promise<void> {
   if (initialization && (omemo.ready || initialization.epoch === omemo.repairEpoch)) {
     if (omemo.ready) {
       comeOnline()
-      refreshPreKeysSoon()
+      completeOwnKeys().catch((error: unknown) => log.warn('omemo', 'own keys not compared', error))
       void finishRestore()
     }
     return initialization.done

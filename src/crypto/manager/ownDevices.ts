@@ -17,8 +17,10 @@ import {
   bundleNode,
   DEVICE_LIST_NODE,
   deviceListElement,
+  itemContent,
   openKeyNodeRequest,
   publishKeyNode,
+  readRequest,
 } from '@/crypto/manager/pepNodes'
 import { listDeviceTrust } from '@/crypto/trust/deviceTrust'
 import type { PublicBundle } from '@/crypto/worker/protocol'
@@ -109,12 +111,7 @@ async function openOwnNodes(capture: OperationCapture): Promise<void> {
 let publishedPreKeys = ''
 const preKeyIds = ({ deviceId, preKeys }: PublicBundle) => [deviceId, ...preKeys.map(({ id }) => id)].join()
 
-/** How many were used so far, and how many of them the server no longer offers. */
-let usedPreKeys = 0
-let withdrawnPreKeys = 0
-
 async function publishBundle(capture: OperationCapture, onlyIfChanged = false): Promise<PublicBundle> {
-  const used = usedPreKeys
   const bundle = await workerGetPublicBundle(capture.account)
   capture.check()
   omemo.deviceId = bundle.deviceId
@@ -123,25 +120,36 @@ async function publishBundle(capture: OperationCapture, onlyIfChanged = false): 
     if (capture.xmpp) await publishKeyNode(capture.xmpp, node, bundleElement(bundle), () => capture.check())
     publishedPreKeys = preKeyIds(bundle)
   }
-  withdrawnPreKeys = used
   return bundle
+}
+
+/**
+ * After a new connection: a server that was set back to an earlier day has forgotten this device, or offers prekeys that
+ * were used since. Only what it lacks is published, as a phone connects fifty times a day and all contacts are told.
+ */
+export async function completeOwnKeys(): Promise<void> {
+  const { account, deviceId } = omemo
+  const capture = captureOperation()
+  if (!capture.xmpp || deviceId === null) return
+  const node = bundleNode(deviceId)
+  const reply = await capture.xmpp.iqCaller.request(readRequest(account, node)).catch((error: unknown) => {
+    if (!isItemNotFound(error)) throw error
+  })
+  capture.check()
+  const offered = (reply && itemContent(reply, 'bundle')?.getChild('prekeys')?.getChildren('preKeyPublic')) ?? []
+  publishedPreKeys = [deviceId, ...offered.map(({ attrs }) => attrs.preKeyId)].join()
+  await publishBundle(capture, true)
+  await publishOwnDeviceList([deviceId], 'новое подключение')
 }
 
 let refreshTimer: ReturnType<typeof setTimeout> | undefined
 
 /**
  * A published one-time prekey was used. The next sender who picks it couldn't be read, so it must soon be replaced on
- * the server.
+ * the server, once for a burst of messages. What a broken connection cuts off, `completeOwnKeys` makes up for.
  */
 export function notePreKeyUsed(): void {
-  usedPreKeys += 1
-  refreshPreKeysSoon()
-}
-
-/** Once for a burst of messages; also after a new connection, to make up for what the last one cut off. */
-export function refreshPreKeysSoon(): void {
-  if (usedPreKeys === withdrawnPreKeys || refreshTimer !== undefined) return
-  refreshTimer = setTimeout(() => {
+  refreshTimer ??= setTimeout(() => {
     refreshTimer = undefined
     const capture = captureOperation()
     if (!capture.xmpp || !omemo.online) return
