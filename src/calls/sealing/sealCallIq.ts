@@ -80,7 +80,7 @@ export async function sealCallIq(iq: Element, requestId?: string): Promise<Eleme
       elements = target && (await encryptCabinCall(target, text))
     } else {
       // For the device that is in the call.
-      const sealed = await encryptMessage(identity, text, { readOnce: true, readers: 'all' })
+      const sealed = await encryptMessage(identity, text, { readOnce: true, passing: true, readers: 'all' })
       if (sealed.ok) elements = sealed.elements
     }
   } catch (error) {

@@ -37,6 +37,19 @@ test('a reaction travels unreadable and arrives as if sent in the clear, once', 
   there.setLocalJid(there.jid)
 })
 
+test('of what features send to one person, the user’s own devices get keys for reactions alone', async () => {
+  const { here, there, boris } = await twoPeople()
+  const readers = async (kind: ControlKind, child: Element) => {
+    const [encrypted] = await here.sealControl(kind, boris, 'chat', child)
+    return encrypted!
+      .getChild('header')!
+      .getChildren('key')
+      .map(({ attrs }) => Number(attrs.rid))
+  }
+  expect(await readers('music', music())).toEqual([there.omemo.deviceId])
+  expect(await readers('reactions', reactions())).toEqual([there.omemo.deviceId, here.omemo.deviceId])
+})
+
 test('a device that was refused changes nothing any more', async () => {
   const { anna, here, there, boris, arriving } = await twoPeople()
   const [device] = await there.listContactDevices(anna)

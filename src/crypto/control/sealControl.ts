@@ -76,7 +76,9 @@ export async function sealControl(
   if (!fitsBytes(text, MAX_ENVELOPE_BYTES)) throw new Error('Слишком большое защищённое действие')
   // A call only rings on confirmed devices, but an unconfirmed one that calls must get the answer.
   const readers = kind === 'call' && jidResource(to) && child.name !== 'propose' ? 'all' : undefined
-  const sealed = await encryptMessage(recipient, text, { ...people, readOnce: true, readers })
+  // Of copies, the user's other devices open reactions alone.
+  const passing = kind !== 'reactions'
+  const sealed = await encryptMessage(recipient, text, { ...people, readOnce: true, passing, readers })
   if (getLocalJid() !== local || getXmpp() !== xmpp) throw new Error('Сеанс сменился')
   if (!sealed.ok && isConcert && UNREACHED.includes(sealed.reason)) return []
   if (!sealed.ok) throw new ControlNotSealed(sealed)

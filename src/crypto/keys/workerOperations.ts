@@ -4,6 +4,7 @@ import { fingerprintFromPubB64 } from '@/crypto/trust/fingerprint'
 import { storedFingerprint } from '@/crypto/trust/trustMap'
 import type {
   CachedPayloadKey,
+  MissingSession,
   OmemoSnapshot,
   OpenedPayload,
   PeerBundle,
@@ -52,18 +53,31 @@ export async function workerEnsureIdentity(account: string): Promise<{ deviceId:
 export const workerGetPublicBundle = (account: string): Promise<PublicBundle> =>
   changeKeys(account, () => workerRequest({ op: 'getPublicBundle' }))
 
-/** Starts a session with a device from its bundle. An open session stays unless `refresh` is set. */
+/**
+ * Starts a session with a device from its bundle. An open session stays unless `refresh` is set. `passing`: the new one
+ * goes beside it, for messages that nobody stores.
+ */
 export const workerProcessPreKey = (
   account: string,
   jid: string,
   deviceId: number,
   bundle: PeerBundle,
-  refresh = false,
-): Promise<void> => changeKeys(account, () => workerRequest({ op: 'processPreKey', jid, deviceId, bundle, refresh }))
+  { refresh = false, passing = false } = {},
+): Promise<void> =>
+  changeKeys(account, () => workerRequest({ op: 'processPreKey', jid, deviceId, bundle, refresh, passing }))
 
 /** Whether a message can be encrypted for the device at once. */
 export const workerHasSession = (account: string, jid: string, deviceId: number): Promise<boolean> =>
   withAccountKeys(account, () => workerRequest({ op: 'hasSession', jid, deviceId }))
+
+/** Which session should begin before a message is encrypted for the device. */
+export const workerMissingSession = (
+  account: string,
+  jid: string,
+  deviceId: number,
+  passing: boolean,
+): Promise<MissingSession | null> =>
+  withAccountKeys(account, () => workerRequest({ op: 'missingSession', jid, deviceId, passing }))
 
 /** Unwraps a key that came without a payload. */
 export const workerDecryptKey = (
@@ -127,8 +141,8 @@ export async function workerGetFingerprint(account: string): Promise<{ deviceId:
 /** What can be done several times in one change. */
 const keyRequests = {
   /** Wraps a payload key for one device. */
-  encryptKey: (jid: string, deviceId: number, keyB64: string): Promise<WrappedKey> =>
-    workerRequest({ op: 'encryptKey', jid, deviceId, keyB64 }),
+  encryptKey: (jid: string, deviceId: number, keyB64: string, passing = false): Promise<WrappedKey> =>
+    workerRequest({ op: 'encryptKey', jid, deviceId, keyB64, passing }),
 
   /** Derives the next message keys for these people's devices ahead, so that sending needn't wait for a save. */
   prepareNext: (jids: readonly string[]): Promise<void> => workerRequest({ op: 'prepareNext', jids }),

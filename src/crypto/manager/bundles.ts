@@ -57,9 +57,14 @@ export function wasFoundDeadLately(jid: string, deviceId: number): boolean {
 
 /**
  * The published keys of a device; null when they can't be used. With a fingerprint, only those of a device that is
- * still verified by it.
+ * still verified by it. A device that has a session isn't dead without them.
  */
-export async function fetchBundle(jid: string, deviceId: number, fingerprint?: string): Promise<PeerBundle | null> {
+export async function fetchBundle(
+  jid: string,
+  deviceId: number,
+  fingerprint?: string,
+  hasSession = false,
+): Promise<PeerBundle | null> {
   const peer = bareJid(jid)
   const key = deviceKey(peer, deviceId)
   const xmpp = getXmpp()
@@ -70,11 +75,11 @@ export async function fetchBundle(jid: string, deviceId: number, fingerprint?: s
     const reply = await xmpp.iqCaller.request(readRequest(peer, bundleNode(deviceId)))
     if (fingerprint !== undefined) capture.check()
     const content = itemContent(reply, 'bundle')
-    if (!content) return noteMiss(peer, deviceId)
+    if (!content) return hasSession ? null : noteMiss(peer, deviceId)
     bundle = readBundle(content, deviceId)
   } catch (error) {
     if (fingerprint !== undefined) capture.check()
-    if (isItemNotFound(error)) return noteMiss(peer, deviceId)
+    if (isItemNotFound(error)) return hasSession ? null : noteMiss(peer, deviceId)
     misses.delete(key)
     unreadable.add(key)
     if (isRefusal(error)) noteUnusableKeys(peer, deviceId)

@@ -35,7 +35,8 @@ async function admit({ jid, deviceId, bundle, isCurrent }: CabinDevice): Promise
   return isUsable() && pinDeviceIdentity(peer, deviceId, bundle.identityKey) && isAllowed() ? isAllowed : null
 }
 
-const openSession = ({ jid, deviceId, bundle }: CabinDevice) => ensureSession(bareJid(jid), deviceId, bundle)
+const openSession = ({ jid, deviceId, bundle }: CabinDevice) =>
+  ensureSession(bareJid(jid), deviceId, { bundle, passing: true })
 
 /** Encrypts a signal for the device alone. Null as soon as it loses its trust or its place. */
 export async function encryptCabinCall(device: CabinDevice, text: string): Promise<Element[] | null> {
@@ -46,7 +47,7 @@ export async function encryptCabinCall(device: CabinDevice, text: string): Promi
   if (!isAllowed || (isVerifiedRosterDevice(peer, deviceId) && !(await openSession(device)))) return null
   const { keyB64, ivB64, payloadB64 } = payloadTexts(await sealOmemoPayload(text))
   if (!isAllowed()) return null
-  const wrap = () => workerEncryptKey(account, peer, deviceId, keyB64)
+  const wrap = () => workerEncryptKey(account, peer, deviceId, keyB64, true)
   // Tried without asking for a session first: mostly there is one, and each question to the worker waits for all that
   // is being saved.
   const key = await wrap().catch(async (error: unknown) => {

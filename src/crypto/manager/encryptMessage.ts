@@ -102,7 +102,7 @@ async function encryptFor(
   const check = recipientCheck(capture, audience, recipients, verified)
   check()
 
-  const withSession = await openSessions(recipients, peer, bundles)
+  const withSession = await openSessions(recipients, peer, bundles, options.passing)
   check()
   demandReached(audience, recipients, withSession, {
     person: 'Не удалось подготовить шифрование для каждого участника. Сообщение осталось на устройстве.',
@@ -125,7 +125,8 @@ async function encryptFor(
   const context = { sender: account, senderDevice: thisDevice, destination: peer, group }
   const cacheAddress = options.readOnce ? undefined : await payloadCacheAddress(context, ivB64, payloadB64)
   const targets = recipients.filter((device) => withSession.has(device))
-  const keys = await wrapKeys(targets, { account, keyB64, cacheAddress, group, keepLater: options.keepLater }, check)
+  const { passing, keepLater } = options
+  const keys = await wrapKeys(targets, { account, keyB64, cacheAddress, group, passing, keepLater }, check)
   demandReached(audience, targets, new Set(keys.keys()), {
     person: 'Не удалось защитить сообщение для каждого участника. Повторим после восстановления связи.',
     device:
@@ -176,12 +177,14 @@ async function openSessions(
   devices: readonly DeviceRef[],
   peer: string,
   bundles: ReadonlyMap<number, PeerBundle> | undefined,
+  passing: boolean | undefined,
 ): Promise<Set<DeviceRef>> {
   const open = new Set<DeviceRef>()
   await Promise.all(
     devices.map(async (device) => {
       const { jid, deviceId } = device
-      if (await ensureSession(jid, deviceId, jid === peer ? bundles?.get(deviceId) : undefined)) open.add(device)
+      const bundle = jid === peer ? bundles?.get(deviceId) : undefined
+      if (await ensureSession(jid, deviceId, { bundle, passing })) open.add(device)
     }),
   )
   return open

@@ -35,6 +35,8 @@ test.each<[string, Record<number, TrustLevel>, SealOptions, number[] | string]>(
   ['one was confirmed, and nothing can be read', { 11: 'verified' }, { readers: 'all' }, [11, 12, 2, 1]],
   ['one was confirmed, in a group', { 11: 'verified' }, { members: [boris] }, [11, 12, 2, 1]],
   ['one was refused', { 11: 'untrusted' }, {}, [12, 2, 1]],
+  ['own devices wouldn’t open it', {}, { passing: true }, [11, 12]],
+  ['it passes through a group', {}, { passing: true, members: [boris] }, [11, 12, 2, 1]],
   ['an edit, and nobody was confirmed', {}, { readers: 'confirmed' }, nobody],
 ])('%s', (_case, words, options, ids) => expect(chosen(words, options)).toEqual(ids))
 

@@ -16,6 +16,11 @@ export interface SealOptions extends EncryptOptions {
   isLeftOut?: (deviceId: number) => boolean
   /** The message is read only once: its key isn't cached, where it would push out one that the history needs. */
   readOnce?: boolean
+  /**
+   * Nobody stores the message for whoever is away, so it leaves the keys of the texts alone. Sent to one person, the
+   * user's own devices don't open it either, and get no key.
+   */
+  passing?: boolean
 }
 
 /** Whom a message is for. */
@@ -31,6 +36,8 @@ export interface Audience {
   confirmedOnly: boolean
   /** Whatever the user decided about people and devices doesn't count. */
   refusedToo: boolean
+  /** The user's own devices get no key. */
+  withoutOwn: boolean
   isLeftOut: (deviceId: number) => boolean
   /** People who must be able to read it, without the account itself. */
   people: readonly string[]
@@ -54,6 +61,7 @@ export function audienceOf(account: string, thisDevice: number, to: string, opti
     // A user who confirmed one of somebody's devices means those, and no other that may come along.
     confirmedOnly: !group && !self && (readers === 'confirmed' || (!readers && hasConfirmedDevice(peer))),
     refusedToo: readers === 'refused too',
+    withoutOwn: options.passing === true && !group && !self,
     isLeftOut: options.isLeftOut ?? (() => false),
     people,
     away: others(options.awayMembers ?? []).filter((jid) => !people.includes(jid)),
@@ -61,7 +69,7 @@ export function audienceOf(account: string, thisDevice: number, to: string, opti
 }
 
 export interface ChosenRecipients {
-  /** Other people's devices first, then one's own, this one last. */
+  /** Other people's devices first, then one's own if they are to read it, this one last. */
   recipients: readonly DeviceRef[]
   /** Devices that trust rules out. */
   skipped: readonly DeviceRef[]
@@ -80,7 +88,7 @@ export function chooseRecipients(
   const devicesOf = (jid: string): DeviceRef[] =>
     [...new Set(lists.get(jid))].filter((id) => id > 0).map((deviceId) => ({ jid, deviceId }))
   const others = [...people, ...away].flatMap(devicesOf)
-  const own = devicesOf(account).filter(({ deviceId }) => deviceId !== thisDevice)
+  const own = audience.withoutOwn ? [] : devicesOf(account).filter(({ deviceId }) => deviceId !== thisDevice)
 
   if (others.length === 0 && group)
     throw new EncryptRefused(
@@ -106,7 +114,7 @@ export function chooseRecipients(
       'no_trusted',
       'Нет доверенных устройств собеседника. Откройте «Устройства OMEMO» и сверьте отпечаток с собеседником.',
     )
-  return { recipients: [...trusted, { jid: account, deviceId: thisDevice }], skipped }
+  return { recipients: audience.withoutOwn ? trusted : [...trusted, { jid: account, deviceId: thisDevice }], skipped }
 }
 
 function memberNames(room: string, people: readonly string[]): string {

@@ -1,7 +1,7 @@
 import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { workerHasSession, workerProcessPreKey } from '@/crypto/keys/workerOperations'
+import { workerMissingSession, workerProcessPreKey } from '@/crypto/keys/workerOperations'
 import { fetchBundle, noteUnusableKeys, wasFoundDeadLately } from '@/crypto/manager/bundles'
 import { captureOperation, deviceKey, omemo } from '@/crypto/manager/managerState'
 import { sessionErrors } from '@/crypto/manager/sessionErrors'
@@ -20,19 +20,32 @@ function register(key: string, operation: Promise<boolean>): Promise<boolean> {
   return operation
 }
 
-/** Makes sure that messages can be encrypted for the device. When not, `sessionError` tells why. */
-export async function ensureSession(jid: string, deviceId: number, bundle?: PeerBundle): Promise<boolean> {
+interface Needed {
+  bundle?: PeerBundle
+  /** See `SealOptions`. */
+  passing?: boolean
+}
+
+/**
+ * Makes sure that messages can be encrypted for the device, and that it will read them however long it has been away.
+ * When not, `sessionError` tells why.
+ */
+export async function ensureSession(jid: string, deviceId: number, needed: Needed = {}): Promise<boolean> {
   const key = deviceKey(jid, deviceId)
   const other = running.get(key)
-  if (!other) return register(key, ensureSessionOnce(jid, deviceId, bundle))
-  if (!bundle) return other
+  if (!other) return register(key, ensureSessionOnce(jid, deviceId, needed))
+  if (!needed.bundle) return other
   const capture = captureOperation()
   const built = await other
   capture.check()
-  return built || ensureSession(jid, deviceId, bundle)
+  return built || ensureSession(jid, deviceId, needed)
 }
 
-async function ensureSessionOnce(jid: string, deviceId: number, given?: PeerBundle): Promise<boolean> {
+async function ensureSessionOnce(
+  jid: string,
+  deviceId: number,
+  { bundle: given, passing = false }: Needed,
+): Promise<boolean> {
   const { account } = omemo
   const key = deviceKey(jid, deviceId)
   const refuse = (reason: string) => {
@@ -47,16 +60,18 @@ async function ensureSessionOnce(jid: string, deviceId: number, given?: PeerBund
       if (!bundle || !adoptVerifiedDevice(jid, deviceId))
         return refuse('Не удалось подтвердить опубликованный ключ проверенного устройства.')
     }
-    const exists = await workerHasSession(account, bareJid(jid), deviceId)
+    const missing = await workerMissingSession(account, bareJid(jid), deviceId, passing)
     if (omemo.account !== account) return false
-    if (!exists) {
+    if (missing === 'first') {
       if (!wasFoundDeadLately(jid, deviceId)) bundle ??= (await fetchBundle(jid, deviceId)) ?? undefined
       if (omemo.account !== account) return false
       if (!bundle) return refuse('bundle не получен с сервера')
-      await workerProcessPreKey(account, bareJid(jid), deviceId, bundle)
+      await workerProcessPreKey(account, bareJid(jid), deviceId, bundle, { passing })
       if (omemo.account !== account) return false
       log.info('omemo', 'session ok', { jid, deviceId })
     }
+    if (missing === 'next') await beginNext(jid, deviceId, { bundle, passing })
+    if (omemo.account !== account) return false
     sessionErrors().delete(key)
     return true
   } catch (error) {
@@ -64,6 +79,21 @@ async function ensureSessionOnce(jid: string, deviceId: number, given?: PeerBund
     const reason = errorText(error)
     if (reason.includes('processPreKey failed')) noteUnusableKeys(jid, deviceId)
     return refuse(reason)
+  }
+}
+
+/** Begins the session after one that is long. Without the device's published keys, that one goes on. */
+async function beginNext(jid: string, deviceId: number, { bundle: given, passing }: Needed): Promise<void> {
+  const { account } = omemo
+  // A restored backup reads this device's own texts, and may lack the one-time key of another session.
+  if (bareJid(jid) === account && deviceId === omemo.deviceId) return
+  try {
+    const bundle = given ?? (await fetchBundle(jid, deviceId, undefined, true))
+    if (!bundle || omemo.account !== account) return
+    await workerProcessPreKey(account, bareJid(jid), deviceId, bundle, { refresh: true, passing })
+    log.info('omemo', 'next session begun', { jid, deviceId, passing })
+  } catch (error) {
+    log.warn('omemo', 'next session not begun', { jid, deviceId, err: error })
   }
 }
 
@@ -80,7 +110,7 @@ async function refreshAfter(other: Promise<boolean> | undefined, peer: string, d
     await other
     const bundle = await fetchBundle(peer, deviceId)
     if (!bundle || omemo.account !== account || !omemo.online || !canEncryptToDevice(peer, deviceId)) return false
-    await workerProcessPreKey(account, peer, deviceId, bundle, true)
+    await workerProcessPreKey(account, peer, deviceId, bundle, { refresh: true })
     sessionErrors().delete(key)
     return true
   } catch (error) {

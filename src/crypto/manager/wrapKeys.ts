@@ -24,6 +24,8 @@ export interface KeyToWrap {
   /** Where this device caches the key, to read its own message again; none when nobody will. */
   cacheAddress: string | undefined
   group: boolean
+  /** See `SealOptions`. */
+  passing?: boolean
   /**
    * Given when this device's own copy of the key may be saved while the message is being sent; otherwise it is saved
    * before.
@@ -89,11 +91,11 @@ export async function wrapKeys(
 
 async function wrapFor(
   { jid, deviceId }: DeviceRef,
-  { keyB64, group }: KeyToWrap,
+  { keyB64, group, passing }: KeyToWrap,
   keys: KeyBatch,
 ): Promise<DeviceKey | 'no session' | null> {
   try {
-    const { body, prekey } = await keys.encryptKey(jid, deviceId, keyB64)
+    const { body, prekey } = await keys.encryptKey(jid, deviceId, keyB64, passing)
     return { deviceId, prekey, bodyB64: body, ...(group && { jid }) }
   } catch (error) {
     if (isNoSessionError(error)) return 'no session'

@@ -1,4 +1,4 @@
-import { concatBytes, type Bytes } from '@/core/bytes'
+import { concatBytes, toBinaryString, type Bytes } from '@/core/bytes'
 import type { DeviceRef } from '@/crypto/worker/protocol'
 import { runSerialForAddress } from './addressQueue'
 import { deriveChain } from './chains'
@@ -51,13 +51,23 @@ export class SessionBuilder {
     this.device = device
   }
 
-  /** Starts a session from the device's bundle and makes it the one that sends. */
-  processPreKey(bundle: DeviceBundle): Promise<void> {
+  /**
+   * Starts a session from the device's bundle and makes it the one that sends. `passing`: an open one goes on, and the new
+   * one takes what nobody stores.
+   */
+  processPreKey(bundle: DeviceBundle, passing = false): Promise<void> {
     const address = deviceAddress(this.device)
     return runSerialForAddress(address, async () => {
-      const { identityKey, signedPreKey, preKey } = bundle
+      const { identityKey, signedPreKey } = bundle
       if (!this.store.isTrustedIdentity(address, identityKey)) throw new Error('Identity key changed')
       await Curve.verifySignature(identityKey, signedPreKey.publicKey, signedPreKey.signature)
+
+      const record = loadRecord(this.store, address) ?? new SessionRecord()
+      // Other programs delete a one-time key with the first session that uses it.
+      const isPromised = record
+        .getSessions()
+        .some(({ pendingPreKey }) => pendingPreKey?.preKeyId === bundle.preKey?.keyId)
+      const preKey = isPromised ? undefined : bundle.preKey
 
       const identity = this.identity()
       const base = await Curve.generateKeyPair()
@@ -84,8 +94,11 @@ export class SessionBuilder {
       await deriveChain(session, signedPreKey.publicKey, ChainKind.SENDING)
       session.pendingPreKey = { signedKeyId: signedPreKey.keyId, baseKey: base.pubKey, preKeyId: preKey?.keyId }
 
-      const record = loadRecord(this.store, address) ?? new SessionRecord()
-      record.archiveCurrentState()
+      const open = passing ? record.getOpenSession() : undefined
+      if (open) {
+        open.beside = toBinaryString(base.pubKey)
+        session.indexInfo.closed = Date.now()
+      } else record.archiveCurrentState()
       record.updateSessionState(session)
       this.store.storeSession(address, serializeRecord(record))
       this.store.saveIdentity(address, identityKey)

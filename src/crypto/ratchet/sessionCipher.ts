@@ -1,5 +1,5 @@
 import { toBinaryString, type Bytes } from '@/core/bytes'
-import type { DeviceRef } from '@/crypto/worker/protocol'
+import type { DeviceRef, MissingSession } from '@/crypto/worker/protocol'
 import { runSerialForAddress } from './addressQueue'
 import { advanceChain, stepReceiving, stepSending } from './chains'
 import { deviceAddress, type KeyAside, type RatchetKeyStore } from './keyStore'
@@ -61,13 +61,26 @@ export class SessionCipher {
     return loadRecord(this.store, this.address)?.hasOpenSession() ?? false
   }
 
-  encrypt(plaintext: Bytes): Promise<EncryptedMessage> {
+  missingSession(passing: boolean): MissingSession | null {
+    return (loadRecord(this.store, this.address) ?? new SessionRecord()).missingSession(passing)
+  }
+
+  /** `passing`: nobody stores the message. */
+  encrypt(plaintext: Bytes, passing = false): Promise<EncryptedMessage> {
     return runSerialForAddress(this.address, async () => {
       const identity = this.store.getIdentityKeyPair()
       if (!identity) throw new Error("Can't encrypt: no identity key")
       const record = loadRecord(this.store, this.address)
       if (!record) throw new Error(`Can't encrypt: no record for ${this.address}`)
-      const session = record.getOpenSession()
+      const beside = passing ? record.getSessionBeside() : undefined
+      // Its second message goes in the open session all the same. The other side returns to that one with it, and doesn't
+      // drop it for one of the many that follow each other beside it.
+      const callsBack = beside !== undefined && sendingChain(beside)!.chainKey.counter === 0
+      if (callsBack) {
+        await takeNextKey(sendingChain(beside)!)
+        this.save(record, beside)
+      }
+      const session = (!callsBack && beside) || record.getOpenSession()
       const chain = session && sendingChain(session)
       if (!chain) throw new Error(`No session to encrypt message for ${this.address}`)
       if (chain.chainType === ChainKind.RECEIVING) throw new Error('Tried to encrypt on a receiving chain')
@@ -93,7 +106,8 @@ export class SessionCipher {
       const message = legacyOmemoProfile.frameMessage(encoded, mac)
       if (!aside) this.save(record, session)
 
-      if (!pendingPreKey) return { type: 1, body: message }
+      // Only a plain message makes the other side return to a session.
+      if (!pendingPreKey || callsBack) return { type: 1, body: message }
       const localRegistrationId = this.store.getLocalRegistrationId()
       if (localRegistrationId === undefined)
         throw new Error("Can't encrypt key-exchange message: no local registrationId")

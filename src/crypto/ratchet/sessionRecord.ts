@@ -1,4 +1,5 @@
 import { toBinaryString, type Bytes } from '@/core/bytes'
+import type { MissingSession } from '@/crypto/worker/protocol'
 import type { KeyPair } from './curve'
 
 export const BaseKeyOwner = { OURS: 1, THEIRS: 2 } as const
@@ -35,11 +36,29 @@ export interface SessionState {
   oldRatchetList: { added: number; ephemeralKey: Bytes }[]
   /** Repeated in our messages until the other side has answered for the first time. */
   pendingPreKey?: { signedKeyId: number; baseKey: Bytes; preKeyId?: number }
+  /** The key of the closed session that takes what nobody stores, once this one has had its share of that. */
+  beside?: string
   /** By the binary string of the chain's ratchet key: ours for a sending chain, the remote one for a receiving chain. */
   chains: Map<string, Chain>
 }
 
+/**
+ * How many messages go in one chain. Whoever was away keeps the keys of 1000 that he skips: up to here he can read them in
+ * any order, with some room left for those that don't wait for the next session. It takes weeks of unanswered texts.
+ */
+const CHAIN_LIMIT = 900
+/**
+ * How many of them may be places, music and signals, which nobody stores: a place every 15 s uses these up in half an
+ * hour, and would use up the rest while the other side sleeps.
+ */
+const PASSING_LIMIT = 100
+
 const SESSION_LIMIT = 40
+/**
+ * Of closed sessions that the other side never answered. It may still answer in one of the last: places fill these in
+ * three days.
+ */
+const UNANSWERED_LIMIT = 20
 const OLD_RATCHET_LIMIT = 10
 /**
  * Beyond the usual limit, chains are kept while they hold keys of messages that haven't come: a group's missed messages
@@ -53,6 +72,9 @@ export const isOpen = (session: SessionState): boolean => session.indexInfo.clos
 /** The chain that our next message belongs to. */
 export const sendingChain = (session: SessionState): Chain | undefined =>
   session.chains.get(toBinaryString(session.currentRatchet.ephemeralKeyPair.pubKey))
+
+const hasRoom = (session: SessionState | undefined, limit = CHAIN_LIMIT): boolean =>
+  ((session && sendingChain(session))?.chainKey.counter ?? Infinity) < limit
 
 /** A copy to try something on: changes to it leave the original alone. */
 export const copySession = (session: SessionState): SessionState => ({
@@ -105,6 +127,20 @@ export class SessionRecord {
     return typeof this.getOpenSession()?.registrationId === 'number'
   }
 
+  /** The session that takes what nobody stores, in place of the open one. */
+  getSessionBeside(): SessionState | undefined {
+    const open = this.getOpenSession()
+    const beside = this.sessions.get(open?.beside ?? '')
+    return hasRoom(beside) && !hasRoom(open, PASSING_LIMIT) ? beside : undefined
+  }
+
+  /** Which session should begin before the next message, so that the other side finds its key however long it was away. */
+  missingSession(passing: boolean): MissingSession | null {
+    if (!this.hasOpenSession()) return 'first'
+    const isReady = hasRoom(this.getOpenSession(), passing ? PASSING_LIMIT : CHAIN_LIMIT)
+    return isReady || (passing && this.getSessionBeside()) ? null : 'next'
+  }
+
   /** A session that the other side started with this base key. */
   getSessionByBaseKey(baseKey: Bytes): SessionState | undefined {
     const session = this.sessions.get(toBinaryString(baseKey))
@@ -123,6 +159,9 @@ export class SessionRecord {
   updateSessionState(session: SessionState): void {
     pruneOldChains(session)
     this.sessions.set(toBinaryString(session.indexInfo.baseKey), session)
+    const unanswered = this.getSessions().filter((stored) => !isOpen(stored) && stored.pendingPreKey)
+    for (const { indexInfo } of unanswered.slice(0, -UNANSWERED_LIMIT))
+      this.sessions.delete(toBinaryString(indexInfo.baseKey))
     while (this.sessions.size > SESSION_LIMIT) {
       const closed = [...this.sessions].filter(([, stored]) => !isOpen(stored))
       const [key, oldest] = smallest(closed, ([, stored]) => stored.indexInfo.closed)!

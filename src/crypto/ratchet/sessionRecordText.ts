@@ -94,6 +94,7 @@ function readSession(stored: Json): SessionState | undefined {
             preKeyId: typeof pending.preKeyId === 'number' ? pending.preKeyId : undefined,
           }
         : undefined,
+    beside: typeof stored.beside === 'string' ? stored.beside : undefined,
     chains,
   }
 }

@@ -89,6 +89,7 @@ export async function processPreKey(
   device: DeviceRef,
   bundle: PeerBundle,
   refresh: boolean,
+  passing = false,
 ): Promise<void> {
   const address = deviceAddress(device)
   if (!refresh) {
@@ -101,16 +102,19 @@ export async function processPreKey(
 
   const { signedPreKey, preKey } = bundle
   const build = () =>
-    new SessionBuilder(store, device).processPreKey({
-      identityKey: withKeyType(fromBase64(bundle.identityKey)),
-      registrationId: bundle.registrationId || device.deviceId & 0x3fff || 1,
-      signedPreKey: {
-        keyId: signedPreKey.keyId,
-        publicKey: withKeyType(fromBase64(signedPreKey.publicKey)),
-        signature: fromBase64(signedPreKey.signature),
+    new SessionBuilder(store, device).processPreKey(
+      {
+        identityKey: withKeyType(fromBase64(bundle.identityKey)),
+        registrationId: bundle.registrationId || device.deviceId & 0x3fff || 1,
+        signedPreKey: {
+          keyId: signedPreKey.keyId,
+          publicKey: withKeyType(fromBase64(signedPreKey.publicKey)),
+          signature: fromBase64(signedPreKey.signature),
+        },
+        preKey: preKey && { keyId: preKey.keyId, publicKey: withKeyType(fromBase64(preKey.publicKey)) },
       },
-      preKey: preKey && { keyId: preKey.keyId, publicKey: withKeyType(fromBase64(preKey.publicKey)) },
-    })
+      passing,
+    )
 
   if (refresh) return build()
   try {

@@ -62,10 +62,12 @@ const operations: { [Op in WorkerOp]: Operation<Op> } = {
     return { deviceId, registrationId }
   },
   getPublicBundle,
-  processPreKey: (store, { bundle, refresh, ...device }) => processPreKey(store, device, bundle, refresh),
+  processPreKey: (store, { bundle, refresh, passing, ...device }) =>
+    processPreKey(store, device, bundle, refresh, passing),
   hasSession: (store, device) => new SessionCipher(store, device).hasOpenSession(),
-  encryptKey: async (store, { keyB64, ...device }) => {
-    const { type, body } = await new SessionCipher(store, device).encrypt(fromBase64(keyB64))
+  missingSession: (store, { passing, ...device }) => new SessionCipher(store, device).missingSession(passing),
+  encryptKey: async (store, { keyB64, passing, ...device }) => {
+    const { type, body } = await new SessionCipher(store, device).encrypt(fromBase64(keyB64), passing)
     return { type, body: toBase64(body), prekey: type === 3 }
   },
   prepareNext: (store, { jids }) => prepareNext(store, jids),

@@ -29,6 +29,9 @@ export interface PeerBundle {
   preKey?: { keyId: number; publicKey: string }
 }
 
+/** `next`: there is one, but somebody who was away would no longer find his keys in it. */
+export type MissingSession = 'first' | 'next'
+
 /** A payload key wrapped for one device. `prekey`: the message also starts a session. */
 export interface WrappedKey {
   type: 1 | 3
@@ -81,9 +84,10 @@ export interface WorkerOperations {
   dumpSnapshot: { takes: object; gives: OmemoSnapshot }
   ensureIdentity: { takes: object; gives: { deviceId: number; registrationId: number } }
   getPublicBundle: { takes: object; gives: PublicBundle }
-  processPreKey: { takes: DeviceRef & { bundle: PeerBundle; refresh: boolean }; gives: void }
+  processPreKey: { takes: DeviceRef & { bundle: PeerBundle; refresh: boolean; passing?: boolean }; gives: void }
   hasSession: { takes: DeviceRef; gives: boolean }
-  encryptKey: { takes: DeviceRef & { keyB64: string }; gives: WrappedKey }
+  missingSession: { takes: DeviceRef & { passing: boolean }; gives: MissingSession | null }
+  encryptKey: { takes: DeviceRef & { keyB64: string; passing?: boolean }; gives: WrappedKey }
   /** For all devices of these people that have a session. */
   prepareNext: { takes: { jids: readonly string[] }; gives: void }
   decryptKey: { takes: ReceivedKey; gives: string }
