@@ -1,10 +1,11 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from '@playwright/test'
 import { domain } from '../space/server'
-import { attach, savedAttachment } from './support/files'
+import { confirmDevices } from './support/devices'
+import { attach, pick, savedAttachment } from './support/files'
 import { enterGroup } from './support/groups'
 import { expect, test } from './support/journey'
-import { signIn } from './support/signIn'
+import { signIn, signInWithKeys } from './support/signIn'
 
 const fileService = `https://share.${domain}/**`
 const contract = Buffer.from('Договор о тайне. '.repeat(200))
@@ -107,6 +108,47 @@ test('a file that the file service missed goes by itself, once, while the chat s
   await expect(there.getByTitle('Скачать вложение')).toBeVisible({ timeout: 45_000 })
   await expect(waiting).toBeHidden()
   await expect(there.getByTitle('Скачать вложение')).toHaveCount(1)
+})
+
+test('while a film is uploaded the next photo goes to whom it was meant for, also after a restart', async ({
+  people,
+}) => {
+  const [anna, boris, clara] = await people('anna', 'boris', 'clara')
+  const [here, there, elsewhere] = await Promise.all([anna.opens(), boris.opens(), clara.opens()])
+  await Promise.all([signInWithKeys(here, anna), signInWithKeys(there, boris), signInWithKeys(elsewhere, clara)])
+  await openChat(there, anna.name)
+  await openChat(elsewhere, anna.name)
+  const pack = here.getByRole('region', { name: 'Вложения' })
+  const write = async (text: string) => {
+    await here.locator('.composer textarea').fill(text)
+    await here.keyboard.press('Enter')
+  }
+  await openChat(here, boris.name)
+  let uploads = 0
+  await here.route(fileService, (route) => {
+    if (route.request().method() === 'PUT' && uploads++ === 0) return new Promise(() => {}) // the film's goes on and on
+    return route.continue()
+  })
+  await attach(here, 'фильм.pdf', Buffer.alloc(3_000_000, contract))
+  await expect(pack).toContainText('фильм.pdf')
+  await pick(here, 'паспорт.pdf', contract)
+  await write('А это наш паспорт')
+  await confirmDevices(here)
+  await expect(there.getByRole('log').getByText('А это наш паспорт')).toBeVisible()
+  await expect(there.getByTitle('Скачать вложение')).toHaveText([/паспорт/])
+  await expect(pack).not.toContainText('паспорт')
+
+  await openChat(here, clara.name)
+  await write('Привет, Клара')
+  await confirmDevices(here)
+  await expect(elsewhere.getByRole('log').getByText('Привет, Клара')).toBeVisible()
+  await here.unroute(fileService)
+  await here.reload()
+  await openChat(here, clara.name)
+  await write('Как дела?')
+  await expect(there.getByTitle('Скачать вложение')).toHaveText([/паспорт/, /фильм/], { timeout: 45_000 })
+  await expect(elsewhere.getByRole('log').getByText('Как дела?')).toBeVisible()
+  await expect(elsewhere.getByTitle('Скачать вложение')).toHaveCount(0)
 })
 
 test('a file for a group waits until its members are allowed, and then everybody has it once', async ({ people }) => {

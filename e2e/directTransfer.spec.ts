@@ -14,9 +14,10 @@ test('a file goes directly to the other device, once the person there takes it',
   here.on('request', (request) => request.method() === 'PUT' && uploads.push(request.url()))
 
   const content = Buffer.alloc(3_000_000, 'Привет, Борис! ')
+  const file = { name: 'CON.txt', mimeType: 'text/plain', buffer: content }
+  await here.locator('.composer input[type=file]').setInputFiles(file)
+  const pack = here.getByRole('region', { name: 'Вложения' })
   const offers = async () => {
-    const file = { name: 'CON.txt', mimeType: 'text/plain', buffer: content }
-    await here.locator('.composer input[type=file]').setInputFiles(file)
     await here.getByRole('button', { name: 'Напрямую (P2P)', exact: true }).click()
     await here.getByRole('button', { name: 'Отправить напрямую (P2P)' }).click()
   }
@@ -30,11 +31,13 @@ test('a file goes directly to the other device, once the person there takes it',
   await expect(here.getByText('Отклонено получателем')).toBeVisible()
   for (const page of [here, there]) await page.getByRole('button', { name: 'Скрыть', exact: true }).click()
 
+  await expect(pack).toContainText('CON.txt') // it is still hers to send
   await offers()
   const download = there.waitForEvent('download')
   await card.getByRole('button', { name: 'Принять и сохранить' }).click()
   await expect(here.getByText('Файл передан напрямую')).toBeVisible({ timeout: 45_000 })
   await expect(card.getByText('Файл сохранён')).toBeVisible()
   expect(content.equals(readFileSync(await (await download).path()))).toBe(true)
+  await expect(pack).toBeHidden()
   expect(uploads).toEqual([])
 })

@@ -24,6 +24,6 @@ test("what is over the server's limit is offered to the other device, and the se
   await pick(page, 'второй.pdf', Buffer.alloc(12_000_000))
   await expect(offer).toContainText('второй.pdf')
   await expect(offer).toContainText('Файл больше лимита сервера (10.0 МБ)')
-  await expect(page.getByRole('region', { name: 'Вложения' })).toBeHidden()
+  await expect(page.getByRole('region', { name: 'Вложения' })).toHaveText(/альбом\.pdf(?!.*второй)/)
   expect(slotRequests).toEqual([])
 })

@@ -61,7 +61,7 @@ export interface ChatScreenState {
 
   // The open chat
   /** Wait for the choice of how they are sent. */
-  droppedFiles: File[] | null
+  droppedFiles: { chat: string; files: readonly File[] } | null
   chatSearchOpen: boolean
   chatSearchQuery: string
   /** The selected hit. */

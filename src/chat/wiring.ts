@@ -2,15 +2,12 @@ import { accountReset, signOutSteps } from '@/core/account/accountReset'
 import { isPlainChatMode as plainModeOf } from '@/chat/composer/plainChatMode'
 import { loadHintProverbs } from '@/chat/composer/pickHintProverb'
 import { claimChatDrafts, clearAllChatDrafts } from '@/chat/drafts/chatDrafts'
-import { showKeptFiles } from '@/chat/drafts/keptAttachments'
-import { clearPendingAttachments, dropSettledElsewhere, settleQueuedAttachment } from '@/chat/drafts/pendingAttachments'
+import { clearPendingAttachments } from '@/chat/drafts/pendingAttachments'
 import { loadRequestedDevices } from '@/chat/menus/ContactDevices'
 import { afterStart } from '@/core/afterStart'
-import { bareJid, sameBareJid } from '@/core/jid'
+import { sameBareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { loadAhead } from '@/look/controls/Late'
-import { onFileSettled } from '@/media/outbox/fileOutbox'
-import { onGoneElsewhere } from '@/media/outbox/keptFiles'
 import { isPlainChatMode } from '@/xmpp/ports'
 
 /** Plugs the chat screens into the session. */
@@ -19,14 +16,10 @@ export function wireChats(): void {
   accountReset.join(clearAllChatDrafts)
   signOutSteps.join(clearAllChatDrafts)
   isPlainChatMode.connect(plainModeOf)
-  onFileSettled(settleQueuedAttachment)
-  onGoneElsewhere(dropSettledElsewhere)
   afterStart.join(loadHintProverbs)
   afterStart.join(() => loadAhead(loadRequestedDevices)) // also wanted offline
   // Before any screen reads a draft: they subscribe later.
   useSession.subscribe(({ jid }, before) => {
-    if (!jid || sameBareJid(jid, before.jid)) return
-    claimChatDrafts(jid)
-    void showKeptFiles(bareJid(jid))
+    if (jid && !sameBareJid(jid, before.jid)) claimChatDrafts(jid)
   })
 }

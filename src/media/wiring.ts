@@ -3,7 +3,9 @@ import { answerWithin } from '@/core/answerWithin'
 import { afterStart } from '@/core/afterStart'
 import { onAnnounced } from '@/core/appBus'
 import { calmly } from '@/core/calmly'
+import { bareJid, sameBareJid } from '@/core/jid'
 import { forgetContacts } from '@/core/ports'
+import { useSession } from '@/core/session/sessionStore'
 import { uploadViaHttpSlot as historyUploadSlot } from '@/crypto/ports'
 import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
 import { loadAhead } from '@/look/controls/Late'
@@ -17,6 +19,7 @@ import {
   forgetOwnFiles,
 } from '@/media/outbox/fileOutbox'
 import { onGoneElsewhere } from '@/media/outbox/keptFiles'
+import { showKeptFiles } from '@/media/outbox/showKeptFiles'
 import { retryVideoNote } from '@/media/outbox/videoNotes'
 import { resetGeoSession, sayGeoGoodbye } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
@@ -44,6 +47,9 @@ export function wireMedia(): void {
   waitingFiles.drop.connect((messageId) => void dropFileOf(messageId))
   waitingFiles.dropChat.connect(dropFilesTo)
   onGoneElsewhere(dropSentElsewhere)
+  useSession.subscribe(({ jid }, before) => {
+    if (jid && !sameBareJid(jid, before.jid)) void showKeptFiles(bareJid(jid))
+  })
   signOutSteps.join(() => answerWithin(FORGET_MS, forgetOwnFiles, undefined))
   onOmemoRepairChange(flushWhenEncryptionOpens)
   const tryAgain = calmly(() => void flushFileOutbox()) // who can read a file may have changed

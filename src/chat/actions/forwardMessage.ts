@@ -1,11 +1,12 @@
-import { sendAttachments } from '@/chat/composer/sendAttachments'
 import { userErrorText } from '@/core/errorText'
+import { makeId } from '@/core/ids'
 import { bareJid, localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { shortAuthor } from '@/core/session/roomAuthor'
 import { useSession } from '@/core/session/sessionStore'
 import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
+import { sendFiles } from '@/media/outbox/fileOutbox'
 import { sendVideoNoteMessage } from '@/media/outbox/videoNotes'
 import { withoutCameraNotes } from '@/media/transport/withoutCameraNotes'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
@@ -16,10 +17,9 @@ async function forwardAttachment(target: string, url: string, message: ChatMessa
   const file = await fetchAttachmentAsFile(url, { fileName, mime })
   if (kind === 'videonote') return sendVideoNoteMessage(target, file)
   const leaving = kind === 'file' ? file : await withoutCameraNotes(file) // its sender's program may have left the place
-  const forwarded = { file: leaving, name: file.name, mime: file.type || mime || '', size: file.size }
-  await sendAttachments({ owner: bareJid(useSession.getState().jid), chat: target }, [
-    { ...forwarded, mode: 'auto', kind },
-  ])
+  const forwarded = { file: leaving, name: file.name, mime: file.type || mime || '', mediaKind: kind }
+  const owner = bareJid(useSession.getState().jid)
+  await sendFiles([{ ...forwarded, owner, to: target, messageId: makeId('m') }])
 }
 
 async function forwardText(target: string, message: ChatMessage, peerName: string): Promise<void> {

@@ -1,4 +1,6 @@
-import { useState } from 'react'
+import { useCallback, useState } from 'react'
+import { addressed } from '@/chat/composer/sendAttachments'
+import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import {
   formatFileSize,
   type PendingAttachment,
@@ -8,11 +10,21 @@ import {
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 import { Icon } from '@/look/icons/Icon'
+import { dropFileOf, holdFile, offerDirectly, type OutboxFile, sendRefusedAs } from '@/media/outbox/fileOutbox'
 
-function Preview({ name, mime, previewUrl, spoken }: PendingAttachment) {
-  const [broken, setBroken] = useState<string>() // not every picture or film is one that this device can show
-  if (previewUrl && previewUrl !== broken) {
-    const preview = { src: previewUrl, title: name, onError: () => setBroken(previewUrl) }
+function Preview({ file, name, mime, spoken }: Pick<OutboxFile, 'file' | 'name' | 'mime' | 'spoken'>) {
+  const [broken, setBroken] = useState<Blob>() // not every picture or film is one that this device can show
+  const show = useCallback(
+    (picture: HTMLImageElement | HTMLVideoElement | null) => {
+      if (!picture) return
+      const url = URL.createObjectURL(file)
+      picture.src = url
+      return () => URL.revokeObjectURL(url)
+    },
+    [file],
+  )
+  if (/^(image|video)\//.test(mime) && file !== broken) {
+    const preview = { ref: show, title: name, onError: () => setBroken(file) }
     return mime.startsWith('image/') ? <img {...preview} alt={name} /> : <video {...preview} muted playsInline />
   }
   return (
@@ -24,25 +36,59 @@ function Preview({ name, mime, previewUrl, spoken }: PendingAttachment) {
 }
 
 interface AttachmentPackProps {
-  attachments: readonly PendingAttachment[]
+  place: WritingPlace
+  /** What was sent here and hasn't left. */
+  sent: readonly OutboxFile[]
+  /** What goes with the next message. */
+  picked: readonly PendingAttachment[]
   disabled: boolean
-  /** Sends the only file past the server, where that is possible. */
-  onDirect?: (attachment: PendingAttachment) => void
+  /** Whether there is another device to which a file can go past the server. */
+  canGoDirectly: boolean
 }
 
-/** The files that go with the next message. */
-export function AttachmentPack({ attachments, disabled, onDirect }: AttachmentPackProps) {
-  const open = attachments.filter(({ queued }) => !queued)
-  const asFiles = (open.length > 0 ? open : attachments).some(({ mode }) => mode === 'file')
-  const size = formatFileSize(attachments.reduce((sum, attachment) => sum + attachment.size, 0))
-  const [only, ...others] = attachments
+const isPhotoOrFilm = ({ mime, mediaKind }: OutboxFile) =>
+  /^(image|video)\//.test(mime) && (!mediaKind || mediaKind === 'file')
+
+/** The files above the field: those that were picked, and those that have yet to leave. */
+export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }: AttachmentPackProps) {
+  const refused = sent.filter((file) => file.held && isPhotoOrFilm(file))
+  const asFiles = picked.some(({ mode }) => mode === 'file') || refused.some(({ mediaKind }) => mediaKind === 'file')
+  // One list: a picture stays where it is when it is sent.
+  const files = [
+    ...sent.map((file) => ({
+      ...file,
+      waits: !file.held && file.error !== '',
+      remove: () => void dropFileOf(file.messageId),
+      offer: () => offerDirectly(file),
+    })),
+    ...picked.map((attachment) => ({
+      ...attachment,
+      spoken: false,
+      waits: false,
+      remove: () => removePendingAttachment(attachment),
+      offer() {
+        const meant = addressed(place, attachment)
+        removePendingAttachment(attachment)
+        holdFile(meant)
+        offerDirectly(meant)
+      },
+    })),
+  ]
+  const size = formatFileSize(files.reduce((sum, { file }) => sum + file.size, 0))
+  const [only, ...others] = files
+
+  function changeMode(): void {
+    setPendingAttachmentMode(asFiles ? 'auto' : 'file')
+    for (const { messageId } of refused) sendRefusedAs(messageId, asFiles ? undefined : 'file')
+  }
+
   return (
     <section className="attachments" aria-label="Вложения">
       <ul>
-        {attachments.map((attachment, index) => (
-          <li key={index} className={`attachment${attachment.queued ? ' attachment-waits' : ''}`}>
-            <Preview {...attachment} />
-            {attachment.queued && (
+        {files.map((file, index) => (
+          <li key={index} className={`attachment${file.waits ? ' attachment-waits' : ''}`}>
+            <Preview {...file} />
+            {file.waits && (
               <span className="attachment-queued" title="Отправим сами, как только получится">
                 ждёт
               </span>
@@ -53,30 +99,25 @@ export function AttachmentPack({ attachments, disabled, onDirect }: AttachmentPa
               label="Убрать"
               size={14}
               disabled={disabled}
-              onClick={() => removePendingAttachment(attachment)}
+              onClick={file.remove}
             />
           </li>
         ))}
       </ul>
       <p>
-        {`${attachments.length} · ${size} · ${asFiles ? 'без сжатия' : 'сжать'}`}
-        {open.length > 0 && (
-          <Button
-            small
-            kind="plain"
-            disabled={disabled}
-            onClick={() => setPendingAttachmentMode(attachments, asFiles ? 'auto' : 'file')}
-          >
+        {`${files.length} · ${size} · ${asFiles ? 'без сжатия' : 'сжать'}`}
+        {picked.length + refused.length > 0 && (
+          <Button small kind="plain" disabled={disabled} onClick={changeMode}>
             {asFiles ? 'Сжать' : 'Без сжатия'}
           </Button>
         )}
-        {onDirect && only && others.length === 0 && (
+        {canGoDirectly && only && !only.spoken && others.length === 0 && (
           <Button
             small
             kind="plain"
             title="Отправить напрямую между устройствами без серверов (P2P)"
             disabled={disabled}
-            onClick={() => onDirect(only)}
+            onClick={only.offer}
           >
             Напрямую (P2P)
           </Button>

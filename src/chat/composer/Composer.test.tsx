@@ -3,16 +3,12 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { Composer } from '@/chat/composer/Composer'
 import { isPlainChatMode, setPlainChatMode } from '@/chat/composer/plainChatMode'
 import { clearAllChatDrafts, getChatDraft } from '@/chat/drafts/chatDrafts'
-import {
-  addPendingAttachments,
-  clearPendingAttachments,
-  getPendingAttachments,
-  makePendingAttachment,
-} from '@/chat/drafts/pendingAttachments'
+import { addPendingAttachments, getPendingAttachments, makePendingAttachment } from '@/chat/drafts/pendingAttachments'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { announce, type AssistantDraftRequest } from '@/core/appBus'
 import { useSession } from '@/core/session/sessionStore'
 import { mount, press, send } from '@/look/testing/mount'
+import { useFileOutbox } from '@/media/outbox/fileOutbox'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { attachments, encryption, isPlainChatMode as plainModeSlot, signalMode } from '@/xmpp/ports'
@@ -63,7 +59,7 @@ test('a text that could not leave comes back before what was typed meanwhile, an
   expect(getChatDraft(boris)).toBe('')
 })
 
-test('while a film is uploaded texts go, and only its own chat shows how far it is', async () => {
+test('while a film is uploaded the next file has its chat with the press, and only its own chat shows how far it is', async () => {
   undo.push(
     encryption.canEncrypt.connect(() => true),
     attachments.prepareUpload.connect((file) =>
@@ -88,12 +84,13 @@ test('while a film is uploaded texts go, and only its own chat shows how far it 
   press('Enter')
   expect(field().value).toBe('')
   expect(Object.values(useSession.getState().messages).flat()).toMatchObject([{ body: 'Уже грузится' }])
-  press('Enter')
-  expect(getPendingAttachments()).toEqual([next])
-  act(clearPendingAttachments)
+  expect(getPendingAttachments()).toEqual([])
+  expect(document.querySelector('.attachments')?.textContent).toContain('next')
   undo.pop()!()
   open('clara@kavinta.test')
   expect(document.querySelector('[role=progressbar]')).toBeNull()
+  expect(document.querySelector('.attachments')).toBeNull()
+  useFileOutbox.setState({ files: [] })
 })
 
 test("the assistant's text goes into an empty field only", () => {

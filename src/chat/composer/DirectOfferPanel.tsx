@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import type { DirectTransferOffer } from '@/chat/composer/sendAttachments'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import { userErrorText } from '@/core/errorText'
 import { showFailure } from '@/core/notify/showFailure'
@@ -7,28 +6,27 @@ import { showToast } from '@/core/notify/toast'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 import { IconButton } from '@/look/controls/IconButton'
-import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
+import { isCurrentFileOwner, type OutboxFile, withdrawOffer } from '@/media/outbox/fileOutbox'
+import { offerWaitingFile } from '@/media/transfer/offerWaiting'
 import { P2P_TITLE, P2pConditions } from '@/media/transfer/P2pConditions'
 import { formatFileBytes } from '@/media/transfer/transferFormats'
-import { loadTransfers } from '@/media/transfer/transferDoor'
 
 interface DirectOfferPanelProps {
   place: WritingPlace
-  offer: DirectTransferOffer
-  onClose: () => void
+  offer: OutboxFile
 }
 
 /** Asks whether a file shall go directly to the other device. A failed request leaves it open for another try. */
-export function DirectOfferPanel({ place, offer, onClose }: DirectOfferPanelProps) {
+export function DirectOfferPanel({ place, offer }: DirectOfferPanelProps) {
   const [busy, setBusy] = useState(false)
-  const { file, name, reason } = offer
+  const { file, name, offered: reason } = offer
+  const onClose = () => withdrawOffer(offer)
 
   async function sendDirectOffer(): Promise<void> {
     setBusy(true)
     try {
-      await (await loadTransfers()).offerFile(place.chat, file, name)
+      await offerWaitingFile(offer)
       if (!isCurrentFileOwner(place.owner)) return
-      onClose()
       showToast('Запрос прямой передачи отправлен собеседнику')
     } catch (error) {
       if (isCurrentFileOwner(place.owner)) showFailure(error, userErrorText(error, 'Не удалось начать прямую передачу'))

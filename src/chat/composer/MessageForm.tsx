@@ -10,8 +10,8 @@ import { PlainLabel, PlainToggle } from '@/chat/composer/PlainMode'
 import { RecordButton, type RecordMode } from '@/chat/composer/RecordButton'
 import { RecordingBar } from '@/chat/composer/RecordingBar'
 import { ReplyPreview } from '@/chat/composer/ReplyPreview'
-import { directOffer, type DirectTransferOffer, sendAttachments } from '@/chat/composer/sendAttachments'
-import { noteWordsChanged, sendOrReturn, sendWithoutEncryption } from '@/chat/composer/sendComposed'
+import { addressed, sendTogether } from '@/chat/composer/sendAttachments'
+import { noteWordsChanged, replyTarget, sendOrReturn, sendWithoutEncryption } from '@/chat/composer/sendComposed'
 import { UploadBar } from '@/chat/composer/UploadBar'
 import { useDraftText } from '@/chat/composer/useDraftText'
 import { useFieldFocus } from '@/chat/composer/useFieldFocus'
@@ -25,12 +25,8 @@ import { recordVoiceMessage, runningVoice, useVoice } from '@/chat/composer/voic
 import { flushChatDrafts } from '@/chat/drafts/chatDrafts'
 import { putComposerDraftIfEmpty, type WritingPlace } from '@/chat/drafts/composerDraft'
 import {
-  addPendingAttachments,
   getPendingAttachments,
-  goesWith,
-  makePendingAttachment,
   maxAttachmentBytes,
-  removePendingAttachment,
   takePendingAttachments,
   usePendingAttachments,
 } from '@/chat/drafts/pendingAttachments'
@@ -46,7 +42,7 @@ import { isMobileShell } from '@/core/platform/detect'
 import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { IconButton } from '@/look/controls/IconButton'
-import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
+import { filesTo, isCurrentFileOwner, type OutboxFile, sendFiles, useFileOutbox } from '@/media/outbox/fileOutbox'
 import { StickerPicker } from '@/media/stickers/StickerPicker'
 import type { StickerEntry } from '@/media/stickers/stickerStore'
 import { stickerToSend } from '@/xmpp/sending/stickerToSend'
@@ -58,6 +54,10 @@ interface MessageFormProps extends ComposerProps {
   recordMode: RecordMode
   onRecordMode: (mode: RecordMode) => void
 }
+
+/** Small as it is, it leaves at once as a rule: the bar alone shows it then. */
+const isBrief = ({ spoken, mediaKind, error, held }: OutboxFile) =>
+  (spoken || mediaKind === 'sticker') && !error && !held
 
 /** The composer of one chat; another chat gets another one. */
 export function MessageForm({
@@ -73,28 +73,25 @@ export function MessageForm({
   const { field, draft, filling, read, write } = useDraftText(place)
   const chooser = useRef<HTMLInputElement>(null)
   const [askingPlain, setAskingPlain] = useState(false)
-  const [uploads, setUploads] = useState(0)
   const [hint, nextHint] = useHintProverb()
-  const [offer, setOffer] = useState<DirectTransferOffer>()
   const [pickerOpen, setPickerOpen] = useState(false)
   const pickerButton = useRef<HTMLButtonElement>(null)
   const { reply, clearReply } = replyDraftStore()
-  const pending = usePendingAttachments()
+  const picked = usePendingAttachments()
+  const sent = useFileOutbox(({ files }) => files)
   const oneToOne = useSession(() => !isRoomJid(to))
   const plain = usePlainMode(place)
   const typing = useTyping(to)
 
   const recording = useVoice(({ running }) => running !== undefined)
-  const [sentBefore] = useState(() => useVoice.getState().sending) // whoever comes back may write on meanwhile
-  const sendingVoice = useVoice(({ sending: voice }) => voice?.chat === to && voice !== sentBefore)
-  /** Files go one after another, and hold up no message. */
-  const uploading = uploads > 0 || sendingVoice
-  const occupied = askingPlain || uploading
-  const going = pending.filter((attachment) => goesWith(to, attachment))
-  const sendsPlain = plain.on && !reply && going.length === 0
-  // What waits goes by itself, and leaves the microphone to the next one.
-  const hasContent = !recording && (filling === 'words' || going.some(({ queued }) => !queued))
-  const canSend = hasContent && !askingPlain && (filling === 'words' || !uploading)
+  const files = filesTo(to, sent).filter(({ lent, mediaKind }) => !lent && mediaKind !== 'videonote')
+  const offer = files.find(({ offered }) => offered !== undefined)
+  const inPack = files.filter((file) => file !== offer && !isBrief(file))
+  /** What the server refused, or a talk interrupted, goes with the next message here. */
+  const held = inPack.filter((file) => file.held)
+  const takesFiles = picked.length + held.length > 0
+  const sendsPlain = plain.on && !reply && !takesFiles
+  const hasContent = !recording && (filling === 'words' || takesFiles)
   const isSaved = sameBareJid(to, place.owner)
 
   useEffect(() => replyDraftStore.getState().clearReply(), []) // it belongs to the chat that was open before
@@ -102,8 +99,7 @@ export function MessageForm({
 
   function takeFiles(files: readonly File[]): void {
     if (files.length === 0 || !isCurrentFileOwner(place.owner)) return
-    const direct = addComposerFiles(to, files)
-    if (direct) setOffer(direct)
+    addComposerFiles(to, files)
     focusField()
   }
   const drop = useFileDrop(takeFiles)
@@ -135,7 +131,7 @@ export function MessageForm({
   async function sendPlain(): Promise<void> {
     const written = read()
     const unchanged = () =>
-      field.current?.value === written && !replyDraftStore.getState().reply && getPendingAttachments() === pending
+      field.current?.value === written && !replyDraftStore.getState().reply && getPendingAttachments() === picked
     setAskingPlain(true)
     if ((await sendWithoutEncryption(place, written, unchanged)) && field.current?.value === written) {
       write('')
@@ -146,79 +142,49 @@ export function MessageForm({
   }
 
   async function sendComposed(): Promise<void> {
-    if (!canSend || !isCurrentFileOwner(place.owner)) return
+    if (!hasContent || askingPlain || !isCurrentFileOwner(place.owner)) return
     if (sendsPlain) return sendPlain()
-    const tooLarge = going.find(({ size }) => size > maxAttachmentBytes)
+    const tooLarge = picked.find(({ size }) => size > maxAttachmentBytes)
     if (tooLarge) return showToast(tooLargeText(tooLarge))
 
     const written = read().trim()
-    const attachments = uploading ? [] : takePendingAttachments(to)
+    const files = [...held, ...takePendingAttachments().map((attachment) => addressed(place, attachment))]
     write('')
     clearReply()
     nextHint()
     requestScrollToBottom()
     focusField()
-    if (written) {
-      hapticMedium()
-      void sendOrReturn(place, written, reply, (message) => {
+    hapticMedium()
+    const answered = reply ? replyTarget(to, reply) : undefined
+    if (written)
+      void sendOrReturn(place, written, answered, (message) => {
         if (field.current && isCurrentFileOwner(place.owner)) onTrustRequired?.(to, message)
       })
-    }
     typing.onSend()
-    if (attachments.length === 0) return
-
-    setUploads((count) => count + 1)
-    const refused = await sendAttachments(place, attachments)
-    if (refused && field.current) setOffer(refused)
-    else if (refused) {
-      const back = makePendingAttachment(refused.file, refused.name)
-      addPendingAttachments([{ ...back, refused: { chat: to, messageId: makeId('m') } }])
-    }
-    if (!written) hapticMedium()
-    setUploads((count) => count - 1)
+    void sendTogether(files, written ? undefined : answered)
   }
 
   async function sendSticker({ name, mime }: StickerEntry, image: Blob): Promise<void> {
-    setUploads((count) => count + 1)
     try {
       const file = await stickerToSend(image, name, mime)
-      const sticker = {
-        file,
-        name: file.name,
-        mime: file.type,
-        size: file.size,
-        mode: 'auto',
-        kind: 'sticker',
-      } as const
-      await sendAttachments(place, [sticker])
+      const sticker = { owner: place.owner, to, file, name: file.name, mime: file.type, messageId: makeId('m') }
+      await sendFiles([{ ...sticker, mediaKind: 'sticker' }])
     } catch (error) {
       if (isCurrentFileOwner(place.owner)) showToast(userErrorText(error))
     }
-    setUploads((count) => count - 1)
   }
 
   return (
     <div className="composer" {...drop.handlers}>
       {drop.over && <p className="composer-drop">Отпустите файлы для отправки</p>}
-      <UploadBar chat={to} sending={uploading} />
+      <UploadBar chat={to} sending={files.some(({ held: stays, error }) => !stays && !error)} />
       <RecordingBar drift={press.drift} openChat={to} />
       {reply && <ReplyPreview reply={reply} onCancel={clearReply} />}
       <AnswerToAll to={to} reply={reply} />
-      {going.length > 0 && (
-        <AttachmentPack
-          attachments={going}
-          disabled={occupied}
-          onDirect={
-            oneToOne
-              ? (attachment) => {
-                  removePendingAttachment(attachment)
-                  void directOffer(attachment).then(setOffer)
-                }
-              : undefined
-          }
-        />
+      {inPack.length + picked.length > 0 && (
+        <AttachmentPack place={place} sent={inPack} picked={picked} disabled={askingPlain} canGoDirectly={oneToOne} />
       )}
-      {offer && <DirectOfferPanel place={place} offer={offer} onClose={() => setOffer(undefined)} />}
+      {offer && <DirectOfferPanel key={offer.messageId} place={place} offer={offer} />}
       {pickerOpen && (
         <StickerPicker
           anchor={pickerButton}
@@ -272,14 +238,14 @@ export function MessageForm({
           icon="attach"
           label="Файл"
           className="only-wide"
-          disabled={occupied || recording}
+          disabled={askingPlain || recording}
           onClick={() => chooser.current?.click()}
         />
         <IconButton
           icon="poop"
           label="Кака: записать видео-ноту"
           className="only-wide"
-          disabled={occupied || recording}
+          disabled={askingPlain || recording}
           onClick={() => videoNote.record(to)}
         />
         {hasContent ? (
@@ -288,11 +254,11 @@ export function MessageForm({
             icon="send"
             label={sendsPlain ? 'Отправить без шифрования' : 'Отправить'}
             className="composer-send"
-            disabled={!canSend}
+            disabled={askingPlain}
             onPointerDown={(event) => event.preventDefault()} // leaves the focus, and a phone's keyboard, where it is
           />
         ) : (
-          <RecordButton place={place} press={press} disabled={occupied} mode={recordMode} onMode={onRecordMode} />
+          <RecordButton place={place} press={press} disabled={askingPlain} mode={recordMode} onMode={onRecordMode} />
         )}
         <input
           ref={chooser}

@@ -10,17 +10,24 @@ import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { idForOthers } from '@/core/session/storedMessages'
 import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
+import type { ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { sendPlainChatText } from '@/xmpp/sending/plainText'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
+
+/** A message as its answer names it for others. */
+export const replyTarget = (chat: string, reply: ReplyDraft): ReplyTarget => ({
+  id: idForOthers(chat, reply),
+  body: reply.body,
+  from: reply.from,
+})
 
 /** Queues a message for its chat. One that can't be queued comes back to where it was written. */
 export async function sendOrReturn(
   place: WritingPlace,
   text: string,
-  reply: ReplyDraft | null,
+  replyTo?: ReplyTarget,
   onOmemoBlocked?: (message: ChatMessage) => void,
 ): Promise<void> {
-  const replyTo = reply ? { id: idForOthers(place.chat, reply), body: reply.body, from: reply.from } : undefined
   try {
     await sendChatMessage(place.chat, text, { replyTo, onOmemoBlocked })
   } catch (error) {

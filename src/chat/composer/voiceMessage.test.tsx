@@ -1,49 +1,15 @@
-import { act, useState } from 'react'
 import { expect, test, vi } from 'vitest'
-import { Composer } from '@/chat/composer/Composer'
-import {
-  cancelVoice,
-  recordVoiceMessage,
-  runningVoice,
-  showComposer,
-  stopAndSendVoice,
-} from '@/chat/composer/voiceMessage'
+import { cancelVoice, recordVoiceMessage, runningVoice, showComposer } from '@/chat/composer/voiceMessage'
 import { startVoiceRecording } from '@/chat/composer/voiceRecording'
-import { clearPendingAttachments, getPendingAttachments, goesWith } from '@/chat/drafts/pendingAttachments'
 import { accountReset } from '@/core/account/accountReset'
 import { clearToasts, toastRoot } from '@/core/notify/toast'
 import { areOthersHeard, interruptRecordings, isOverheard } from '@/core/recordings'
 import { useSession } from '@/core/session/sessionStore'
-import { mount } from '@/look/testing/mount'
+import { filesTo, useFileOutbox } from '@/media/outbox/fileOutbox'
 
 vi.mock('@/chat/composer/voiceRecording')
 
 const [anna, boris] = ['anna@kavinta.test', 'boris@kavinta.test']
-
-test('whoever comes back to a chat writes on while a recording is on its way there', async () => {
-  let finish = (_nothing: null) => {}
-  const finished = new Promise<null>((resolve) => (finish = resolve))
-  vi.mocked(startVoiceRecording).mockResolvedValue({ finish: () => finished, discard: () => {} })
-  useSession.getState().setOnline(`${anna}/here`)
-  let open = (_chat: string) => {}
-  function Chats() {
-    const [chat, setChat] = useState(boris)
-    open = setChat
-    return <Composer to={chat} />
-  }
-  const close = mount(<Chats />)
-  const blocked = () => document.querySelector<HTMLButtonElement>('[aria-label="Файл"]')!.disabled
-  await act(() => recordVoiceMessage(anna, boris, { locked: true }))
-  let sent: Promise<void> | undefined
-  act(() => void (sent = stopAndSendVoice()))
-  expect(blocked()).toBe(true)
-  act(() => open(anna))
-  act(() => open(boris))
-  expect(blocked()).toBe(false)
-  finish(null)
-  await act(() => sent)
-  close()
-})
 
 test('the microphone of a held recording closes with the composer, that of a locked one with the account', async () => {
   const discard = vi.fn<() => void>()
@@ -69,11 +35,9 @@ test('a talk that begins keeps what was said so far, for that chat alone, and se
   useSession.getState().setOnline(`${anna}/here`)
   await recordVoiceMessage(anna, boris, { locked: true })
   interruptRecordings()
-  await vi.waitFor(() => expect(getPendingAttachments()).toHaveLength(1))
-  const [waiting] = getPendingAttachments()
+  await vi.waitFor(() => expect(filesTo(boris)).toMatchObject([{ held: true, spoken: true }]))
   expect(runningVoice()).toBeUndefined()
-  expect([goesWith(boris, waiting!), goesWith(anna, waiting!), waiting!.queued]).toEqual([true, false, undefined])
-  clearPendingAttachments()
+  useFileOutbox.setState({ files: [] })
 })
 
 test('nobody records for one person while others hear him', async () => {

@@ -1,6 +1,4 @@
-import { holdVoice, sendAttachments } from '@/chat/composer/sendAttachments'
 import { startVoiceRecording, type VoiceRecording } from '@/chat/composer/voiceRecording'
-import { addPendingAttachments, makePendingAttachment, type PendingAttachment } from '@/chat/drafts/pendingAttachments'
 import { accountReset } from '@/core/account/accountReset'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
@@ -12,7 +10,8 @@ import { holdPage } from '@/core/pageHolds'
 import { PartMissing } from '@/core/partMissing'
 import { isOverheard, noteRecording, overheardText, tellOfOthers } from '@/core/recordings'
 import { requestGeneration } from '@/core/requestGeneration'
-import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
+import { holdFile, isCurrentFileOwner, sendFiles } from '@/media/outbox/fileOutbox'
+import type { WaitingFile } from '@/media/outbox/keptFiles'
 import { microphoneErrorText } from '@/media/recorder/microphoneErrorText'
 
 /* The voice message that is being recorded: one for the window, wherever the user looks meanwhile. */
@@ -28,8 +27,6 @@ interface Running {
 
 interface VoiceState {
   running?: Running
-  /** The finished message that is on its way; the next one gets an object of its own. */
-  sending?: Pick<Running, 'chat'>
   /** How many composers are on the screen. Each shows the recording. */
   composers: number
 }
@@ -86,26 +83,22 @@ function takeRecording(): VoiceRecording | undefined {
   return taken
 }
 
-const spokenTo = (chat: string, file: File): PendingAttachment => ({
-  ...makePendingAttachment(file, file.name),
-  spoken: { chat, messageId: makeId('m') },
+const spoken = ({ owner, chat }: Running, file: File): WaitingFile => ({
+  owner,
+  to: chat,
+  file,
+  name: file.name,
+  mime: file.type,
+  spoken: true,
+  messageId: makeId('m'),
 })
-
-/** One that doesn't leave stays in the pack, like any file. */
-async function sendVoice({ owner, chat }: Running, file: File): Promise<void> {
-  const voice = spokenTo(chat, file)
-  const tooLarge = await sendAttachments({ owner, chat }, [voice])
-  if (tooLarge) addPendingAttachments([voice])
-}
 
 /** A talk with others begins: what was said so far waits in the pack, and the user decides. */
 async function setVoiceAside(): Promise<void> {
   const running = runningVoice()
   const file = await takeRecording()?.finish()
   if (!running || !file || !isCurrentFileOwner(running.owner)) return
-  const voice = spokenTo(running.chat, file)
-  holdVoice(running, voice)
-  addPendingAttachments([voice])
+  holdFile(spoken(running, file))
   showToast('Разговор прервал запись. Она ждёт в том же чате.')
 }
 
@@ -113,10 +106,8 @@ export async function stopAndSendVoice(): Promise<void> {
   const running = runningVoice()
   const voice = takeRecording()
   if (!running || !voice) return
-  useVoice.setState({ sending: running })
   const file = await voice.finish()
-  if (file) await sendVoice(running, file)
-  useVoice.setState(({ sending }) => ({ sending: sending === running ? undefined : sending }))
+  if (file) await sendFiles([spoken(running, file)])
 }
 
 /** Also one whose microphone is just being opened. */

@@ -1,3 +1,4 @@
+import type { MediaKind } from '@/core/session/chatMessage'
 import { canReadCanvas } from '@/look/canvas/canReadCanvas'
 import { withoutCameraNotes } from '@/media/transport/withoutCameraNotes'
 
@@ -45,3 +46,10 @@ export async function compressImageForSend(picked: OutgoingFile): Promise<Outgoi
     return { file: await withoutCameraNotes(file), name, mime }
   return { file: smaller, name: `${name.replace(/\.[a-z0-9]+$/i, '')}.jpg`, mime: 'image/jpeg' }
 }
+
+/**
+ * A file as it leaves the device, whichever way it goes: through the server or directly. What has a kind of its own goes
+ * as it is.
+ */
+export const leavingFile = (picked: OutgoingFile & { mediaKind?: MediaKind }): Promise<OutgoingFile> =>
+  picked.mediaKind ? Promise.resolve(picked) : compressImageForSend(picked)

@@ -1,6 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
-import { enqueueFileOutbox, flushFileOutbox, flushWhenEncryptionOpens, onFileSettled } from '@/media/outbox/fileOutbox'
+import {
+  dropFileOf,
+  enqueueFileOutbox,
+  filesTo,
+  flushFileOutbox,
+  flushWhenEncryptionOpens,
+  sendFiles,
+  useFileOutbox,
+} from '@/media/outbox/fileOutbox'
 import { UploadError } from '@/media/transport/uploadErrors'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
@@ -42,6 +50,7 @@ afterEach(() => {
   vi.useRealTimers()
   setXmpp(null)
   resetMucSendReady()
+  useFileOutbox.setState({ files: [] })
   useSession.getState().reset()
   for (const disconnect of undo.splice(0)) disconnect()
   document.querySelector('#toast-root')?.remove()
@@ -62,27 +71,54 @@ function signIn(jid: string) {
   useSession.getState().setOnline(jid)
 }
 
-const queue = (text: string, to = boris, owner = anna) =>
-  enqueueFileOutbox({ owner, to, file: new Blob([text]), name: text, mime: 'a/b', error: 'Сеть', messageId: text })
+const waiting = (text: string, to = boris, owner = anna) => ({
+  owner,
+  to,
+  file: new Blob([text]),
+  name: text,
+  mime: 'a/b',
+  messageId: text,
+})
+const queue = (...about: Parameters<typeof waiting>) => enqueueFileOutbox(waiting(...about), 'Сеть')
 
 const files = () => sent.map((stanza) => /share\.test\/(\w+)/.exec(stanza.toString())?.[1])
 
-test('queued files go one after another; one that never can is given up and told about', async () => {
-  const settled = vi.fn()
-  undo.push(onFileSettled(settled))
-  const [first, refused, later] = [queue('first'), queue('refused'), queue('later')]
-  failures = { refused: new UploadError('Слишком большой', { permanent: true }), later: new Error('Сеть') }
-  await flushFileOutbox()
-  expect(files()).toEqual(['first'])
-  expect(settled.mock.calls).toEqual([
-    [first, true],
-    [refused, false],
-  ])
+const left = () => filesTo(boris).map(({ name, held, error }) => [name, held ?? false, error])
+
+test('files go one after another; one that never can stays for the user, and holds up none', async () => {
+  failures = { refused: new UploadError('Слишком большой', { permanent: true }) }
+  await sendFiles([waiting('first'), waiting('refused'), waiting('later')])
+  expect(files()).toEqual(['first', 'later'])
+  expect(left()).toEqual([['refused', true, 'Слишком большой']])
   expect(document.querySelector('#toast-root')?.textContent).toContain('Слишком большой')
+  await flushFileOutbox()
+  failures = {}
+  await sendFiles(filesTo(boris))
+  expect(files()).toEqual(['first', 'later', 'refused'])
+  expect(left()).toEqual([])
+})
+
+test('a line that breaks keeps the rest, which goes by itself, but for what was taken out', async () => {
+  failures = { two: new Error('Сеть') }
+  await sendFiles(['one', 'two', 'three', 'four'].map((text) => waiting(text)))
+  expect(files()).toEqual(['one'])
+  expect(left()).toEqual(['two', 'three', 'four'].map((name) => [name, false, 'Сеть']))
+  expect(dropFileOf('three')).toBe(true)
   failures = {}
   await flushFileOutbox()
-  expect(files()).toEqual(['first', 'later'])
-  expect(settled).toHaveBeenLastCalledWith(later, true)
+  expect(files()).toEqual(['one', 'two', 'four'])
+})
+
+test('what is taken out while it is uploaded goes to nobody', async () => {
+  undo.push(
+    attachments.upload.connect((_file, _name, _mime, onProgress) => {
+      dropFileOf('secret')
+      onProgress(50)
+      return Promise.resolve({ getUrl: 'aesgcm://share.test/secret' })
+    }),
+  )
+  await sendFiles([waiting('secret')])
+  expect([files(), left()]).toEqual([[], []])
 })
 
 test('while the chat stays online a file is tried again by itself, ever more rarely', async () => {
@@ -125,7 +161,7 @@ test('files wait for encryption, and those for a room until it is joined', async
 test('each account sends its own files only', async () => {
   queue('annas')
   signIn(boris)
-  expect(queue('late')).toBeNull()
+  queue('late')
   await flushFileOutbox()
   expect(sent).toEqual([])
   signIn(anna)

@@ -2,10 +2,20 @@ import { userErrorText } from '@/core/errorText'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
+import { observableStore } from '@/core/observableStore'
+import { holdPage } from '@/core/pageHolds'
+import type { MediaKind } from '@/core/session/chatMessage'
 import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
-import { signal } from '@/core/signal'
-import { areFilesKept, forgetFile, forgetFilesOf, keepFile, type WaitingFile } from '@/media/outbox/keptFiles'
+import {
+  areFilesKept,
+  forgetFile,
+  forgetFilesOf,
+  isStored,
+  keepFile,
+  linkOf,
+  type WaitingFile,
+} from '@/media/outbox/keptFiles'
 import { hasBubble, noteFails, noteGoes, noteLeft, noteWaits } from '@/media/outbox/noteBubble'
 import { tryFile } from '@/media/outbox/tryFile'
 import { isPermanentUploadError } from '@/media/transport/uploadErrors'
@@ -17,77 +27,117 @@ import { isMucSendReady } from '@/xmpp/rooms/roomState'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 
 /*
- * Files that a broken connection kept from going. They wait on the disk, each for its account, and go by themselves:
- * with the next connection, and after growing pauses while one stands.
+ * Every file that was sent and hasn't left: with the press it has its chat and the id of its message. It is tried at
+ * once. What a broken connection kept from going waits on the disk, and goes by itself: with the next connection, and
+ * after growing pauses while one stands. What never can go by itself stays for the user, who decides.
  */
 
-export interface QueuedFile extends WaitingFile {
-  /** Why it didn't go; empty before the first try. */
-  error: string
-}
-
-interface FileOutboxEntry extends QueuedFile {
-  id: string
+export interface OutboxFile extends WaitingFile {
+  /** How many tries have failed. */
   attempts: number
+  /** Why it hasn't left; empty while its first try lasts. */
+  error: string
+  /** When it may be tried again. */
+  nextAt: number
+  /** The user is asked whether it shall go directly to the other device. The reason, if there is one. */
+  offered?: string
+  /** The other device is asked whether it takes it. */
+  lent: boolean
 }
 
-let entries: readonly FileOutboxEntry[] = []
-/** Accounts whose files are being sent. */
+/** In the order of sending, those of other accounts that were here too. */
+export const useFileOutbox = observableStore<{ files: readonly OutboxFile[] }>(() => ({ files: [] }))
+
+const allFiles = () => useFileOutbox.getState().files
+const findFile = (messageId: string) => allFiles().find((file) => file.messageId === messageId)
+const change = (messageId: string, changes: Partial<OutboxFile>) =>
+  useFileOutbox.setState({
+    files: allFiles().map((file) => (file.messageId === messageId ? { ...file, ...changes } : file)),
+  })
+const drop = (messageId: string) =>
+  useFileOutbox.setState({ files: allFiles().filter((file) => file.messageId !== messageId) })
+
+/** Accounts whose waiting files are being sent, the large ones and the others each by themselves. */
 const flushing = new Set<string>()
-/** Entries that are on their way right now. */
-const underway = new Set<string>()
+/** Files that somebody sends right now, or once the one before has left. */
+const inHand = new Set<string>()
+/** Files whose message is being written. */
+const leaving = new Set<string>()
 /** A pass waits for encryption to open. */
 let heldBack = false
 let retryTimer: ReturnType<typeof setTimeout> | undefined
-const settledListeners = signal<[id: string, sent: boolean]>()
 
 const currentOwner = () => bareJid(useSession.getState().jid)
 /** Whether the account that began something is still the one that is signed in. */
 export const isCurrentFileOwner = (owner: string): boolean => owner !== '' && bareJid(owner) === currentOwner()
 const isOnline = (owner: string) => isCurrentFileOwner(owner) && useSession.getState().conn === 'online'
 
-const drop = (id: string) => (entries = entries.filter((entry) => entry.id !== id))
+/** What the signed-in account has in a chat. */
+export const filesTo = (chat: string, files: readonly OutboxFile[] = allFiles()): OutboxFile[] =>
+  files.filter(({ owner, to }) => isCurrentFileOwner(owner) && sameBareJid(to, chat))
 
-/** The user, or somebody who sends it himself, takes the file out. It stays on the disk. */
-export function dropFileOutbox(id: string): void {
-  drop(id)
-}
+/** What the signed-in account would lose with the device. */
+export const unsentFileCount = (): number => allFiles().filter(({ owner }) => isCurrentFileOwner(owner)).length
 
-/** What was recorded stays for the user, who decides; any other file can be picked again. */
-function settle(entry: FileOutboxEntry, sent: boolean): void {
-  drop(entry.id)
-  if (!sent && (entry.spoken || hasBubble(entry))) keepFile({ ...entry, held: true })
-  else forgetFile(entry)
-  settledListeners.tell(entry.id, sent)
-}
-
-/** Tells when an entry left the outbox by itself: it was sent, or it never can be. */
-export const onFileSettled = settledListeners.subscribe
+/** Reading a larger one twice at once can take a phone's memory. It lies on the disk once it has to wait. */
+const LARGE_BYTES = 32 * 1024 * 1024
+const isLarge = ({ file }: WaitingFile) => file.size > LARGE_BYTES
 
 /**
- * The new entry's id, or that of its message's; null when another account is signed in by now. `found`: on the disk,
- * where another tab may be about to forget it.
+ * The service counts each try with its whole size, and takes 10 GB a day from one person. A film of 250 MB then waits two
+ * hours at most, which makes some twenty tries a day.
  */
-export function enqueueFileOutbox(queued: QueuedFile, { found = false } = {}): string | null {
-  if (!isCurrentFileOwner(queued.owner)) return null
-  const known = entries.find(({ messageId }) => messageId === queued.messageId)
-  if (known) return known.id
-  const id = `ob-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
-  const entry = { ...queued, owner: currentOwner(), id, attempts: queued.error ? 1 : 0 }
-  entries = [...entries, entry]
-  if (!found) keepFile({ ...entry, held: undefined })
-  log.info('upload', 'outbox enqueue', { id, to: queued.to, size: queued.file.size, error: queued.error })
-  return id
+const LARGE_BYTES_PER_MS = 35
+
+function pauseMs({ file }: WaitingFile, attempts: number): number {
+  const pause = retryDelayMs(attempts, Math.random())
+  if (file.size <= LARGE_BYTES) return pause
+  return Math.max(pause, Math.min(1000 * 2 ** attempts * (file.size / LARGE_BYTES), file.size / LARGE_BYTES_PER_MS))
 }
 
-/** Whether the entry is on its way right now: dropping it doesn't stop it any more. */
-export const isFileUnderway = (id: string): boolean => underway.has(id)
+/** In place of what was there under that id. */
+function put(waiting: WaitingFile, error = ''): void {
+  const file = { ...waiting, attempts: 0, error, nextAt: 0, offered: undefined, lent: false }
+  if (findFile(waiting.messageId)) change(waiting.messageId, file)
+  else useFileOutbox.setState({ files: [...allFiles(), file] })
+}
 
-/** How many files the signed-in account waits with. */
-export const waitingFileCount = (): number => entries.filter(({ owner }) => owner === currentOwner()).length
+/** A file that lies on the disk already, where another tab may be about to forget it. `error`: why it waits. */
+export function enqueueFileOutbox(waiting: WaitingFile, error: string): void {
+  if (isCurrentFileOwner(waiting.owner) && !findFile(waiting.messageId)) put(waiting, error)
+}
+
+/** Leaves a file to the user: it goes with what he sends next in that chat. */
+export function holdFile(waiting: WaitingFile): void {
+  const held = { ...waiting, held: true }
+  put(held)
+  if (!isLarge(held)) keepFile(held)
+}
+
+/** Asks the user whether a file shall go directly to the other device: one at a time in each chat. */
+export function offerDirectly({ messageId, to }: WaitingFile, reason = ''): void {
+  for (const file of filesTo(to)) if (file.offered !== undefined) withdrawOffer(file)
+  change(messageId, { offered: reason })
+}
+
+/** The user doesn't want that. What only could go so is gone with it. */
+export function withdrawOffer({ messageId, offered, error }: OutboxFile): void {
+  if (offered && !error) dropFileOf(messageId)
+  else change(messageId, { offered: undefined })
+}
+
+/** The other device is asked. To be told whether the file arrived: otherwise it is as it was before. */
+export function lendFile(messageId: string): (arrived: boolean) => void {
+  change(messageId, { lent: true, offered: undefined })
+  return (arrived) => {
+    if (arrived) dropFileOf(messageId)
+    else change(messageId, { lent: false })
+    planNext(currentOwner())
+  }
+}
 
 /** A room takes nothing from who isn't in it. */
-const mayEnter = ({ to }: FileOutboxEntry) => !isRoomJid(to) || (isMucSendReady(to) && !awaitsReview(to))
+const mayEnter = ({ to }: WaitingFile) => !isRoomJid(to) || (isMucSendReady(to) && !awaitsReview(to))
 
 /** It arrived although its sending failed, or the program ended before that was noted. */
 export function hasFileLeft({ messageId, to }: WaitingFile): boolean {
@@ -95,44 +145,74 @@ export function hasFileLeft({ messageId, to }: WaitingFile): boolean {
   return message !== undefined && message.receipt !== 'sending' && message.receipt !== 'failed'
 }
 
-async function sendEntry(entry: FileOutboxEntry): Promise<void> {
-  const { id, owner } = entry
-  const isWanted = () => entries.some((other) => other.id === id)
-  if (hasFileLeft(entry)) return settle(entry, true)
-  const skipAdd = hasBubble(entry)
-  underway.add(id)
-  if (skipAdd) noteGoes(entry)
+function noteSent(file: OutboxFile): void {
+  drop(file.messageId)
+  forgetFile(file)
+}
+
+/** One try. Answers why the file has to wait: with nothing when it left, never can, or isn't wanted any more. */
+async function sendFile(file: OutboxFile): Promise<string> {
+  const { messageId, owner } = file
+  const isWanted = () => isCurrentFileOwner(owner) && findFile(messageId)?.lent === false
+  if (hasFileLeft(file)) {
+    noteSent(file)
+    return ''
+  }
+  const skipAdd = hasBubble(file)
+  if (skipAdd) noteGoes(file)
+  const enter = () => {
+    if (!mayEnter(file)) throw new Error(awaitsReview(file.to) ? 'Вы ещё решаете, кто это прочтёт' : 'Входим в группу')
+  }
   try {
-    await tryFile(entry, isWanted, skipAdd)
-    log.info('upload', 'outbox sent', { id })
-    if (skipAdd) noteLeft(entry)
-    settle(entry, true)
+    enter()
+    await tryFile(file, {
+      skipAdd,
+      isWanted,
+      beforeMessage() {
+        enter()
+        leaving.add(messageId)
+      },
+    })
+    log.info('upload', 'outbox sent', { messageId })
+    if (skipAdd) noteLeft(file)
+    noteSent(file)
+    return ''
   } catch (error) {
-    if (isCurrentFileOwner(owner) && isWanted()) noteFailure(entry, error)
+    return isWanted() ? noteFailure(file, error) : ''
   } finally {
-    underway.delete(id)
+    leaving.delete(messageId)
   }
 }
 
-function noteFailure(entry: FileOutboxEntry, error: unknown): void {
-  const { id } = entry
+function noteFailure(file: OutboxFile, error: unknown): string {
+  const { messageId } = file
   const message = userErrorText(error)
   if (isPermanentUploadError(error) || error instanceof DeliveryRefused) {
-    log.warn('upload', 'outbox permanent, not retrying', { id, error })
-    if (hasBubble(entry)) noteFails(entry, message)
-    settle(entry, false)
-    showToast(message)
-    return
+    log.warn('upload', 'outbox permanent, not retrying', { messageId, error })
+    const tooLarge = isPermanentUploadError(error) && error.tooLarge && !isRoomJid(file.to)
+    change(messageId, { held: true, error: message })
+    if (tooLarge) offerDirectly(file, message)
+    if (isStored(messageId)) keepFile({ ...file, held: true })
+    if (hasBubble(file)) noteFails(file, message)
+    showToast(tooLarge ? 'Файл больше лимита сервера – можно отправить напрямую (P2P)' : message)
+    return ''
   }
-  const attempts = entry.attempts + 1
-  entries = entries.map((other) => (other.id === id ? { ...other, attempts, error: message } : other))
-  if (hasBubble(entry)) noteWaits(entry, message)
+  const attempts = file.attempts + 1
+  change(messageId, { attempts, nextAt: Date.now() + pauseMs(file, attempts) })
+  noteWaiting(file, message)
   if (attempts === 1) void tellWaiting(message)
-  log.warn('upload', 'outbox retry later', { id, attempts, error })
+  log.warn('upload', 'outbox retry later', { messageId, attempts, error })
+  return message
+}
+
+function noteWaiting(file: OutboxFile, why: string): void {
+  change(file.messageId, { error: why })
+  if (!isStored(file.messageId)) keepFile(file)
+  if (hasBubble(file)) noteWaits(file, why)
 }
 
 /** Says that a file goes by itself, and what the user must not do until then. */
-export async function tellWaiting(why: string): Promise<void> {
+async function tellWaiting(why: string): Promise<void> {
   const kept = await areFilesKept()
   showToast(
     kept
@@ -141,36 +221,67 @@ export async function tellWaiting(why: string): Promise<void> {
   )
 }
 
-/** A first try, beside a pass that may be busy with a large file. */
-export async function sendQueuedFile(queued: QueuedFile): Promise<void> {
-  const id = enqueueFileOutbox(queued)
-  const entry = entries.find((other) => other.id === id)
-  if (!entry || underway.has(entry.id)) return
-  if (mayEnter(entry)) await sendEntry(entry)
-  else noteFailure(entry, new Error('Входим в группу'))
-  planNext(entry.owner)
+/** Sends files one after another, beside what is on its way already. */
+export async function sendFiles(files: readonly WaitingFile[]): Promise<void> {
+  const owner = currentOwner()
+  const own = files
+    .filter((file) => isCurrentFileOwner(file.owner) && !inHand.has(file.messageId))
+    .map((file) => ({ ...file, held: undefined }))
+  log.info('upload', 'files taken', { ids: own.map(({ messageId }) => messageId) })
+  const letPageGo = own.some(isLarge) ? holdPage() : undefined
+  for (const file of own) {
+    put(file)
+    inHand.add(file.messageId)
+    if (!isLarge(file) || isStored(file.messageId)) keepFile(file)
+  }
+  let why = ''
+  for (const { messageId } of own) {
+    const file = findFile(messageId)
+    if (file && why) noteWaiting(file, why)
+    else if (file && isCurrentFileOwner(owner)) why = await sendFile(file)
+    inHand.delete(messageId)
+  }
+  letPageGo?.()
+  planNext(owner)
 }
 
 /** Sends the signed-in account's files, each once, as far as the connection allows now. */
 export async function flushFileOutbox(): Promise<void> {
   const owner = currentOwner()
-  if (!owner || flushing.has(owner) || !entries.some((entry) => entry.owner === owner)) return
+  if (!owner || !allFiles().some((file) => file.owner === owner && !file.held)) return
   if (!encryption.canEncrypt()) {
     heldBack = true
     return
   }
-  flushing.add(owner)
+  // A film may take an hour, and holds nothing else up.
+  await Promise.all([sendWaiting(owner, false), sendWaiting(owner, true)])
+}
+
+const isWaiting = (owner: string) => (file: OutboxFile) =>
+  file.owner === owner && !file.held && !file.lent && !inHand.has(file.messageId) && mayEnter(file)
+
+/** Only a large one that must be uploaded again minds its pause while others go. */
+const isDue = (file: OutboxFile) => !isLarge(file) || Boolean(linkOf(file.messageId)) || file.nextAt <= Date.now()
+
+async function sendWaiting(owner: string, large: boolean): Promise<void> {
+  const pass = `${owner} ${large}`
+  if (flushing.has(pass)) return
+  flushing.add(pass)
   const tried = new Set<string>()
   // Looked up anew each time: a file that is queued meanwhile goes in the same pass.
   const next = () =>
-    entries.find((entry) => entry.owner === owner && !tried.has(entry.id) && !underway.has(entry.id) && mayEnter(entry))
+    allFiles()
+      .filter(isWaiting(owner))
+      .find((file) => isLarge(file) === large && isDue(file) && !tried.has(file.messageId))
   try {
-    for (let entry = next(); entry && isOnline(owner); entry = next()) {
-      tried.add(entry.id)
-      await sendEntry(entry)
+    for (let file = next(); file && isOnline(owner); file = next()) {
+      const { messageId } = file
+      tried.add(messageId)
+      inHand.add(messageId)
+      await sendFile(file).finally(() => inHand.delete(messageId))
     }
   } finally {
-    flushing.delete(owner)
+    flushing.delete(pass)
   }
   planNext(owner)
 }
@@ -178,11 +289,11 @@ export async function flushFileOutbox(): Promise<void> {
 /** The file service can be away while the chat's own connection holds: then no new connection comes to start a pass. */
 function planNext(owner: string): void {
   clearTimeout(retryTimer)
-  const failed = entries.filter((entry) => entry.owner === owner && entry.attempts > 0 && mayEnter(entry))
-  if (failed.length === 0 || !isOnline(owner)) return
+  const waiting = allFiles().filter(isWaiting(owner))
+  if (waiting.length === 0 || !isOnline(owner)) return
   heldBack ||= !encryption.canEncrypt()
-  const attempts = Math.min(...failed.map((entry) => entry.attempts))
-  retryTimer = setTimeout(() => void flushFileOutbox(), retryDelayMs(attempts, Math.random()))
+  const pause = Math.min(...waiting.map(({ nextAt }) => nextAt)) - Date.now()
+  retryTimer = setTimeout(() => void flushFileOutbox(), Math.max(pause, retryDelayMs(1, Math.random())))
 }
 
 /** Encryption opens only after the connection, when the first pass is over. */
@@ -192,35 +303,33 @@ export function flushWhenEncryptionOpens(): void {
   void flushFileOutbox()
 }
 
-function takeOut(messageId: string): FileOutboxEntry | undefined {
-  const entry = entries.find((other) => other.messageId === messageId)
-  if (!entry) return undefined
-  drop(entry.id)
-  settledListeners.tell(entry.id, true)
-  return entry
-}
-
-/** Another tab has sent it. */
+/** Another tab has sent it, or taken it out. */
 export function dropSentElsewhere(messageId: string): void {
-  const entry = takeOut(messageId)
-  if (entry && hasBubble(entry)) noteLeft(entry)
+  const file = findFile(messageId)
+  drop(messageId)
+  if (file && hasBubble(file)) noteLeft(file)
 }
 
-/** The message was deleted before it left; true when nobody else can have it. */
+/** The user doesn't want it to go any more; true when nobody else can have it. */
 export function dropFileOf(messageId: string): boolean {
+  const file = findFile(messageId)
   forgetFile({ owner: currentOwner(), messageId })
-  const entry = takeOut(messageId)
-  return entry !== undefined && !underway.has(entry.id)
+  drop(messageId)
+  return file !== undefined && !leaving.has(messageId)
 }
 
 export function dropFilesTo(peer: string): void {
-  for (const { owner, to, messageId } of entries)
-    if (owner === currentOwner() && sameBareJid(to, peer)) dropFileOf(messageId)
+  for (const { messageId } of filesTo(peer)) dropFileOf(messageId)
+}
+
+/** What the server refused can go in another form, as long as it has none of it. */
+export function sendRefusedAs(messageId: string, mediaKind: MediaKind | undefined): void {
+  if (!linkOf(messageId)) change(messageId, { mediaKind })
 }
 
 /** The user signs out: his files leave the device with him. */
 export async function forgetOwnFiles(): Promise<void> {
   const owner = currentOwner()
-  entries = entries.filter((entry) => entry.owner !== owner)
+  useFileOutbox.setState({ files: allFiles().filter((file) => file.owner !== owner) })
   await forgetFilesOf(owner)
 }

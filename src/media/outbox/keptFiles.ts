@@ -6,6 +6,7 @@ import { holdPage } from '@/core/pageHolds'
 import type { MediaKind } from '@/core/session/chatMessage'
 import { taskQueue } from '@/core/taskQueue'
 import { withTimeout } from '@/core/withTimeout'
+import type { ReplyTarget } from '@/xmpp/outbox/outboxItems'
 
 /*
  * What waits to be sent lies encrypted on this device, under the id of its message, until it has left: nobody can say
@@ -24,11 +25,23 @@ export interface WaitingFile {
   mediaKind?: MediaKind
   /** A voice message. */
   spoken?: boolean
+  /** The message that it answers. */
+  replyTo?: ReplyTarget
   /** The same for every try: a message that arrived unconfirmed isn't shown twice. */
   messageId: string
   /** It goes when the user says so, and not by itself. */
   held?: boolean
 }
+
+/** Not a folder, nor a file that was deleted or changed since it was picked. */
+export const isReadable = (file: Blob): Promise<boolean> =>
+  file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => true,
+      () => false,
+    )
 
 interface StoredFile {
   about: SealedBytes
@@ -65,6 +78,8 @@ const stored = new Set<string>()
 const unnoted = new Set<string>()
 
 export const linkOf = (messageId: string): string | undefined => links.get(messageId)
+/** Whether it will be there after a restart, as far as the disk allows. */
+export const isStored = (messageId: string): boolean => stored.has(messageId)
 export const mayHaveLeft = (messageId: string): boolean => unnoted.has(messageId) && !links.has(messageId)
 
 /** As it lies on the disk: empty for what was never uploaded, and missing where nobody knows. */
@@ -93,6 +108,7 @@ export function keepFile(waiting: WaitingFile): void {
       if (isNewest()) noteKept(waiting.messageId)
     } catch (error) {
       log.warn('upload', 'a waiting file is in memory only', error)
+      if (isNewest() && !(await isReadable(file))) noteKept(waiting.messageId) // nothing is left that the page could lose
     }
   })
 }
@@ -166,5 +182,14 @@ export const readKeptFiles = (owner: string): Promise<WaitingFile[]> =>
 /** One of them, also where the disk has no room. */
 export async function findKeptFile(id: FileId): Promise<WaitingFile | undefined> {
   const inMemory = unkept.get(id.messageId)
-  return inMemory?.waiting ?? (await readKeptFiles(id.owner)).find(({ messageId }) => messageId === id.messageId)
+  if (inMemory) return inMemory.waiting
+  return inTurn(async () => {
+    try {
+      const found = (await inDatabase((database) => database.get('files', keyOf(id)))) as StoredFile | undefined
+      return found && (await openFile(found))[0]
+    } catch (error) {
+      log.warn('upload', 'a waiting file was not read', error)
+      return undefined
+    }
+  })
 }

@@ -1,9 +1,10 @@
 import { answerWithin } from '@/core/answerWithin'
-import { compressImageForSend } from '@/media/outbox/compressImage'
-import { linkOf, mayHaveLeft, noteUploaded, type WaitingFile } from '@/media/outbox/keptFiles'
+import { leavingFile } from '@/media/outbox/compressImage'
+import { findKeptFile, isReadable, linkOf, mayHaveLeft, noteUploaded, type WaitingFile } from '@/media/outbox/keptFiles'
 import { asWebUrl } from '@/media/transport/encryptedLink'
+import { UploadError } from '@/media/transport/uploadErrors'
 import { isArchived } from '@/xmpp/archive/isArchived'
-import { sendFileMessage } from '@/xmpp/sending/sendFile'
+import { sendFileMessage, type SendFileOptions } from '@/xmpp/sending/sendFile'
 
 const PATIENCE_MS = 10_000
 /** A browser's database may never answer. */
@@ -24,22 +25,36 @@ async function servedLink(messageId: string): Promise<string | undefined> {
   return link && !(await isGone(link)) ? link : undefined
 }
 
+/** What was picked, or the copy on the disk where that is gone from the device, or was changed. */
+async function readableFile(waiting: WaitingFile): Promise<Blob> {
+  if (await isReadable(waiting.file)) return waiting.file
+  const kept = (await findKeptFile(waiting))?.file
+  if (kept && kept !== waiting.file) return kept
+  throw new UploadError(`«${waiting.name}» не удалось прочитать. Выберите файл заново; папку отправьте архивом.`, {
+    permanent: true,
+  })
+}
+
 /**
- * One try of a file; resolves when the server has its message. What was picked lies in the queue, but a picture leaves
- * small unless it is sent as a file. `isWanted`: whether nobody has taken it out meanwhile.
+ * One try of a file; resolves when the server has its message. `isWanted`: whether nobody has taken it out meanwhile.
  */
-export async function tryFile(waiting: WaitingFile, isWanted: () => boolean, skipAdd = false): Promise<void> {
-  const { to, mediaKind, messageId } = waiting
+export async function tryFile(
+  picked: WaitingFile,
+  { isWanted, ...options }: Required<Pick<SendFileOptions, 'skipAdd' | 'isWanted' | 'beforeMessage'>>,
+): Promise<void> {
+  const { to, mediaKind, messageId, replyTo } = picked
   if (mayHaveLeft(messageId) && (await isArchived(to, messageId))) return
-  const { file, name, mime } = mediaKind ? waiting : await compressImageForSend(waiting)
+  const waiting = { ...picked, file: await readableFile(picked) }
+  const { file, name, mime } = await leavingFile(waiting)
   await sendFileMessage(to, file, name, mime, {
+    ...options,
+    isWanted,
     mediaKind,
+    replyTo,
     existingId: messageId,
-    skipAdd,
     link: await servedLink(messageId),
     async onUploaded(link) {
-      if (!isWanted()) throw new Error('taken out')
-      await answerWithin(DISK_MS, () => noteUploaded(waiting, link), undefined)
+      if (isWanted()) await answerWithin(DISK_MS, () => noteUploaded(waiting, link), undefined)
     },
   })
 }

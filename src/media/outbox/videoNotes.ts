@@ -1,7 +1,7 @@
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
-import { enqueueFileOutbox, sendQueuedFile } from '@/media/outbox/fileOutbox'
+import { enqueueFileOutbox, sendFiles } from '@/media/outbox/fileOutbox'
 import { findKeptFile, type WaitingFile } from '@/media/outbox/keptFiles'
 import { noteFails, noteGoes, noteWaits, showNote } from '@/media/outbox/noteBubble'
 import { RECORDING_LOST } from '@/xmpp/history/localHistory'
@@ -24,7 +24,7 @@ export async function sendVideoNoteMessage(to: string, recording: Blob): Promise
   }
   showNote(note)
   if (recording.size < SHORTEST_BYTES) noteFails(note, 'Запись слишком короткая или пустая')
-  else await sendQueuedFile({ ...note, error: '' })
+  else await sendFiles([note])
 }
 
 /** The user tries again what the server refused. */
@@ -33,13 +33,13 @@ export async function retryVideoNote(messageId: string, peer: string): Promise<v
   const note = await findKeptFile({ owner: bareJid(jid), messageId })
   if (!note) return patchOwnMessage(messageId, { receipt: 'failed', sendError: RECORDING_LOST })
   noteGoes(note)
-  return sendQueuedFile({ ...note, to: bareJid(peer), held: undefined, error: '' })
+  return sendFiles([{ ...note, to: bareJid(peer) }])
 }
 
 /** After a restart. `error`: why it waits. */
 export function showKeptNote(note: WaitingFile, error: string): void {
   showNote(note)
-  if (note.held) return noteFails(note, '')
-  noteWaits(note, error)
-  enqueueFileOutbox({ ...note, error }, { found: true })
+  if (note.held) noteFails(note, '')
+  else noteWaits(note, error)
+  enqueueFileOutbox(note, error)
 }

@@ -1,10 +1,10 @@
 import { useState } from 'react'
-import { unsentFileCount } from '@/chat/drafts/pendingAttachments'
 import { confirmAction } from '@/core/ask/confirm'
 import { countOf, wordFor } from '@/core/countOf'
 import { detectPlatform } from '@/core/platform/detect'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
+import { unsentFileCount } from '@/media/outbox/fileOutbox'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { logoutXmpp } from '@/xmpp/session/closeSession'
 

@@ -53,7 +53,7 @@ const joinFromInvite = (message: ChatMessage) => void joinCabinFromInvite(messag
 
 function ActiveChat({ account, contact }: { account: string; contact: Contact }) {
   const wallpaper = useChatPrefs((prefs) => prefs.get(contact.jid).wallpaper)
-  const { over, handlers } = useFileDrop(takeDroppedFiles)
+  const { over, handlers } = useFileDrop((files) => takeDroppedFiles(contact.jid, files))
   return (
     <div className="chat-area" style={wallpaperStyle(wallpaper)} {...handlers} {...useSwipeBack()}>
       <OpenChatView

@@ -6,7 +6,7 @@ import { button, mount, send } from '@/look/testing/mount'
 import { DroppedFiles, takeDroppedFiles } from '@/shell/main/fileDrop'
 
 function Page() {
-  const { over, handlers } = useFileDrop(takeDroppedFiles)
+  const { over, handlers } = useFileDrop((files) => takeDroppedFiles('boris@kavinta.test', files))
   return (
     <div id="zone" {...handlers}>
       {over && 'отпустите'}

@@ -1,25 +1,24 @@
 import { patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
-import { addPendingAttachments, makePendingAttachment, type PendingAttachment } from '@/chat/drafts/pendingAttachments'
+import { addComposerFiles } from '@/chat/composer/addFiles'
+import type { PendingAttachment } from '@/chat/drafts/pendingAttachments'
 import { countOf } from '@/core/countOf'
 import { Button } from '@/look/controls/Button'
 import { Dialog } from '@/look/dialogs/Dialog'
 
-const attach = (files: readonly File[], mode: PendingAttachment['mode']) =>
-  addPendingAttachments(files.map((file) => makePendingAttachment(file, file.name, mode)))
-
 /** Pictures and videos first wait for the choice of their size. */
-export function takeDroppedFiles(files: readonly File[]): void {
-  if (files.some(({ type }) => /^(image|video)\//.test(type))) patchChatScreen({ droppedFiles: [...files] })
-  else attach(files, 'auto')
+export function takeDroppedFiles(chat: string, files: readonly File[]): void {
+  if (files.some(({ type }) => /^(image|video)\//.test(type))) patchChatScreen({ droppedFiles: { chat, files } })
+  else addComposerFiles(chat, files)
 }
 
 /** Asks whether dropped pictures may be made smaller. */
 export function DroppedFiles() {
-  const files = useChatScreen((screen) => screen.droppedFiles)
-  if (!files) return null
+  const dropped = useChatScreen((screen) => screen.droppedFiles)
+  if (!dropped) return null
+  const { chat, files } = dropped
   const close = () => patchChatScreen({ droppedFiles: null })
   const send = (mode: PendingAttachment['mode']) => () => {
-    attach(files, mode)
+    addComposerFiles(chat, files, mode)
     close()
   }
   return (

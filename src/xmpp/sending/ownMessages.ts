@@ -4,7 +4,7 @@ import { detectMediaKind } from '@/core/session/mediaKind'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
-import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
+import type { OutboxItem, ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { isFileLink } from '@/xmpp/receiving/messageMedia'
 
 /** The own message with that id: in the peer's conversation when one is given, else in any. */
@@ -20,6 +20,10 @@ export function findOwnMessage(id: string, peer?: string): ChatMessage | undefin
   }
   return undefined
 }
+
+/** What an answer keeps of the message that it names. */
+export const quoteFields = (answered?: ReplyTarget): Partial<ChatMessage> =>
+  answered ? { replyToId: answered.id, replyToBody: answered.body, replyToFrom: bareJid(answered.from) } : {}
 
 /** The message as the chat shows it while it is queued. */
 export function ownMessageRecord(account: string, item: OutboxItem, receipt: Receipt, sendError?: string): ChatMessage {
@@ -37,11 +41,7 @@ export function ownMessageRecord(account: string, item: OutboxItem, receipt: Rec
     encrypted: false,
     receipt,
     ...(sendError && { sendError }),
-    ...(item.replyTo && {
-      replyToId: item.replyTo.id,
-      replyToBody: item.replyTo.body,
-      replyToFrom: bareJid(item.replyTo.from),
-    }),
+    ...quoteFields(item.replyTo),
     ...(room?.mucNick && { mucNick: room.mucNick }),
   }
 }

@@ -11,10 +11,11 @@ import { timeOfNew } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
-import { KeysNotSaved } from '@/xmpp/outbox/outboxErrors'
+import { ConnectionChanged, KeysNotSaved } from '@/xmpp/outbox/outboxErrors'
+import type { ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { attachments, encryption, type EncryptOptions, signalMode } from '@/xmpp/ports'
 import { encodeMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
-import { markReadIfOnScreen } from '@/xmpp/sending/ownMessages'
+import { markReadIfOnScreen, quoteFields } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 import { encryptedTextStanza } from '@/xmpp/sending/textStanza'
@@ -29,8 +30,14 @@ export interface SendFileOptions {
   skipAdd?: boolean
   /** The link from an earlier attempt that uploaded the file. */
   link?: string
+  /** The message that it answers. */
+  replyTo?: ReplyTarget
   /** Called once the file is uploaded; the message is sent after it resolves. A rejection ends the attempt. */
   onUploaded?: (link: string) => Promise<void>
+  /** Asked until the message leaves. Nobody else gets what the user has taken back. */
+  isWanted?: () => boolean
+  /** Called right before the message leaves. What it throws ends the attempt. */
+  beforeMessage?: () => void
 }
 
 interface SentFile {
@@ -39,15 +46,18 @@ interface SentFile {
   kind: MediaKind
 }
 
-interface Outgoing extends Pick<SendFileOptions, 'mediaKind' | 'link' | 'onUploaded'> {
+interface Outgoing extends Pick<SendFileOptions, 'mediaKind' | 'link' | 'replyTo' | 'onUploaded' | 'beforeMessage'> {
   id: string
   peer: string
   group: boolean
   file: Blob
   name: string
   mime: string
+  checkWanted: () => void
+  checkConnection: () => void
 }
 
+/** Those who are allowed at that moment: who came during a long upload reads the file, too. */
 function groupReaders(account: string, room: string): EncryptOptions {
   const readers = roomReaders(account, room)
   if (readers.members.length + readers.awayMembers.length === 0)
@@ -55,13 +65,14 @@ function groupReaders(account: string, room: string): EncryptOptions {
   return readers
 }
 
-async function uploadEncrypted({ file, peer, onUploaded }: Outgoing, check: () => void): Promise<string> {
+async function uploadEncrypted({ file, peer, onUploaded, checkWanted, checkConnection }: Outgoing): Promise<string> {
   const prepared = await attachments.prepareUpload(file)
-  check()
+  checkConnection()
   const { uploadBlob, uploadName, uploadMime } = prepared
-  const { getUrl } = await attachments.upload(uploadBlob, uploadName, uploadMime, (percent) =>
-    useSession.getState().setUploadProgress(peer, percent),
-  )
+  const { getUrl } = await attachments.upload(uploadBlob, uploadName, uploadMime, (percent) => {
+    useSession.getState().setUploadProgress(peer, percent)
+    if (percent !== null) checkWanted()
+  })
   const link = prepared.finish(getUrl)
   log.info('upload', 'aesgcm uploaded', { size: uploadBlob.size })
   await onUploaded?.(link)
@@ -69,23 +80,27 @@ async function uploadEncrypted({ file, peer, onUploaded }: Outgoing, check: () =
 }
 
 /** Uploads the encrypted file and sends its link in an encrypted message. */
-async function transmitFile(out: Outgoing, account: string, client: XmppClient, check: () => void): Promise<SentFile> {
-  const { id, peer, group, name, mime } = out
-  const options = group ? groupReaders(account, peer) : undefined
-  const link = out.link ?? (await uploadEncrypted(out, check))
-  check()
+async function transmitFile(out: Outgoing, account: string, client: XmppClient): Promise<SentFile> {
+  const { id, peer, group, name, mime, replyTo, checkWanted, checkConnection } = out
+  const readers = () => (group ? groupReaders(account, peer) : undefined)
+  readers() // without any, nothing is worth an upload
+  const link = out.link ?? (await uploadEncrypted(out))
+  checkConnection()
 
   const kind = out.mediaKind ?? detectMediaKind(link, mime, name)
   const text = encodeMediaDescriptor({ body: link, name, mime, kind })
-  const sealed = await encryption.encryptMessage(peer, text, options)
-  check()
+  const sealed = await encryption.encryptMessage(peer, text, readers())
+  checkConnection()
   if (!sealed.ok) {
     const lacksReaders = sealed.reason === 'no_devices' || sealed.reason === 'no_trusted'
     if (!lacksReaders && encryption.areKeysUnsaved()) throw new KeysNotSaved()
     throw new Error(sealed.message || '🔒 Не удалось зашифровать файл. Не отправляем открытую ссылку.')
   }
-  const stanza = encryptedTextStanza({ to: peer, id, group, sealed: sealed.elements })
+  const stanza = encryptedTextStanza({ to: peer, id, group, sealed: sealed.elements, replyTo })
   stanza.append(xml('store', { xmlns: NS.HINTS }))
+  if (!sealed.mayStillGo()) throw new ConnectionChanged()
+  checkWanted()
+  out.beforeMessage?.()
   await sendConfirmed(client, stanza)
   return { link, kind }
 }
@@ -99,7 +114,7 @@ export async function sendFileMessage(
   file: Blob & { name?: string },
   fileName?: string,
   mimeType?: string,
-  { mediaKind, existingId, skipAdd = false, link: earlier, onUploaded }: SendFileOptions = {},
+  { existingId, skipAdd = false, isWanted = () => true, ...options }: SendFileOptions = {},
 ): Promise<void> {
   const { jid: account, addMessage, patchOwnMessage } = useSession.getState()
   const peer = bareJid(to)
@@ -107,7 +122,7 @@ export async function sendFileMessage(
     throw new Error('Для отправки файла переключите шифрование чата на OMEMO.')
   const { client, sameConnection } = captureSession()
   if (!client || !account) throw new Error('Not connected')
-  const check = () => {
+  const checkConnection = () => {
     if (!sameConnection()) throw new Error('Аккаунт или соединение сменились – файл не отправлен')
   }
   const out: Outgoing = {
@@ -117,25 +132,27 @@ export async function sendFileMessage(
     file,
     name: fileName || file.name || `file-${Date.now()}`,
     mime: mimeType || file.type || 'application/octet-stream',
-    mediaKind,
-    link: earlier,
-    onUploaded,
+    ...options,
+    checkConnection,
+    checkWanted() {
+      if (!isWanted()) throw new Error('Файл больше не нужен')
+    },
   }
-  const { id, group, name, mime } = out
+  const { id, group, name, mime, mediaKind, replyTo } = out
   log.info('upload', 'sendFileMessage start', { name, mime, size: file.size, peer, mediaKind, wantE2ee: true, group })
   if (!encryption.canEncrypt() && encryption.areKeysUnsaved()) throw new KeysNotSaved()
   if (!encryption.canEncrypt()) throw new Error('🔒 OMEMO включён, но шифрование недоступно. Файл не отправлен.')
 
   let sent: SentFile
   try {
-    sent = await transmitFile(out, account, client, check)
+    sent = await transmitFile(out, account, client)
   } catch (error) {
     log.error('upload', 'encrypted upload failed (no plaintext fallback)', { error })
     throw error instanceof Error ? error : new Error(errorText(error))
   }
   const { link, kind } = sent
   log.info('upload', 'sent', { kind, encrypted: true })
-  check()
+  checkConnection()
   if (skipAdd) patchOwnMessage(id, { mediaUrl: link, body: link, encrypted: true })
   else {
     rememberBlobUrl(id, URL.createObjectURL(file))
@@ -152,6 +169,7 @@ export async function sendFileMessage(
       fileSize: file.size,
       mime,
       encrypted: true,
+      ...quoteFields(replyTo),
       ...(!group && { receipt: 'sent' }),
     })
   }

@@ -26,11 +26,9 @@ async function startProgram({ uploads, confirms = true }: { uploads: boolean; co
   const { setXmpp } = await import('@/xmpp/client/sessionRuntime')
   const { useSession } = await import('@/core/session/sessionStore')
   const program = {
-    ...(await import('@/chat/composer/sendAttachments')),
-    ...(await import('@/chat/drafts/keptAttachments')),
-    ...(await import('@/chat/drafts/pendingAttachments')),
     ...(await import('@/media/outbox/fileOutbox')),
     ...(await import('@/media/outbox/keptFiles')),
+    ...(await import('@/media/outbox/showKeptFiles')),
     ...(await import('@/media/outbox/videoNotes')),
   }
   const client = {
@@ -56,27 +54,24 @@ async function startProgram({ uploads, confirms = true }: { uploads: boolean; co
       : Promise.reject(new Error('Upload network error')),
   )
   attachments.upload.connect(() => Promise.resolve({ getUrl: `aesgcm://share.test/${crypto.randomUUID()}` }))
-  program.onFileSettled(program.settleQueuedAttachment)
-  program.onGoneElsewhere(program.dropSettledElsewhere)
+  program.onGoneElsewhere(program.dropSentElsewhere)
   const { initLocalHistory } = await import('@/xmpp/history/localHistory')
   initLocalHistory()
   useSession.getState().setOnline(`${anna}/here`)
   const bubbles = () => Object.values(useSession.getState().messages).flat()
-  return { ...program, bubbles, signIn: () => program.showKeptFiles(anna) }
+  return { ...program, bubbles, signIn: () => program.showKeptFiles(anna), serve: () => (uploads = true) }
 }
 
 const voice = (text: string, id: string) => {
   const file = new File([said(text)], `${text}.webm`, { type: 'audio/webm' })
-  const { name, type: mime, size } = file
-  return { file, name, mime, size, mode: 'auto', spoken: { chat: boris, messageId: id } } as const
+  return { owner: anna, to: boris, file, name: file.name, mime: file.type, spoken: true, messageId: id }
 }
 
 test('what was recorded outlives the program, unreadable on the disk, and goes once', async () => {
   const before = await startProgram({ uploads: false })
-  const route = { owner: anna, chat: boris }
   const [goes, interrupted] = [voice('goes', 'v1'), voice('interrupted', 'v2')]
-  await before.sendAttachments(route, [goes])
-  before.holdVoice(route, interrupted)
+  await before.sendFiles([goes])
+  before.holdFile(interrupted)
   await before.sendVideoNoteMessage(boris, new File([said('film')], 'x', { type: 'video/webm' }))
   const waits = { receipt: 'sending', sendError: 'Связь оборвалась при загрузке' }
   await vi.waitFor(() => expect(before.bubbles()).toMatchObject([waits]))
@@ -97,16 +92,15 @@ test('what was recorded outlives the program, unreadable on the disk, and goes o
   await after.signIn()
   await vi.waitFor(() => expect(sent).toHaveLength(2))
   expect(new Set(sent.map(({ attrs }) => attrs.id))).toEqual(new Set(['v1', note!.id]))
-  await vi.waitFor(() => expect(after.getPendingAttachments()).toMatchObject([{ spoken: { messageId: 'v2' } }]))
-  expect(after.getPendingAttachments()[0]!.queued).toBeUndefined()
+  await vi.waitFor(() => expect(after.filesTo(boris)).toMatchObject([{ messageId: 'v2', held: true }]))
   expect(after.bubbles().find(({ id }) => id === note!.id)).toMatchObject({ receipt: 'sent', mediaKind: 'videonote' })
-  await after.sendAttachments(route, after.takePendingAttachments(boris))
+  await after.sendFiles(after.filesTo(boris))
   expect(await after.areFilesKept()).toBe(true)
 
   const later = await startProgram({ uploads: true })
   await later.signIn()
   await later.flushFileOutbox()
-  expect([sent.length, later.getPendingAttachments()]).toEqual([3, []])
+  expect([sent.length, later.filesTo(boris)]).toEqual([3, []])
 })
 
 test('a file whose message may have arrived goes under the same link, also after a restart', async () => {
@@ -114,11 +108,11 @@ test('a file whose message may have arrived goes under the same link, also after
   vi.stubGlobal('fetch', served)
   const links = () => sent.map((stanza) => parseMediaDescriptor(stanza.getChildText('encrypted') ?? '')?.body)
   const file = new File([said('tale')], 'tale.txt', { type: 'text/plain' })
-  const route = { owner: anna, chat: boris }
 
   const before = await startProgram({ uploads: true, confirms: false })
-  await before.sendAttachments(route, [before.makePendingAttachment(file, file.name)])
-  await vi.waitFor(() => expect(sent).toHaveLength(2))
+  await before.sendFiles([{ ...voice('tale', 'f1'), file, name: file.name, spoken: undefined }])
+  await before.flushFileOutbox()
+  expect(sent).toHaveLength(2)
   expect(await before.areFilesKept()).toBe(true)
 
   const after = await startProgram({ uploads: true, confirms: false })
@@ -141,8 +135,7 @@ test('what an earlier version kept without its link goes only if the archive doe
     .mockImplementation((value) => write(value, (name, field: unknown) => (name === 'link' ? undefined : field)))
   onTestFinished(() => withoutLinks.mockRestore())
   const before = await startProgram({ uploads: true })
-  const waiting = (text: string) => ({ owner: anna, to: boris, ...voice(text, text), spoken: true, messageId: text })
-  for (const text of ['left', 'waits']) before.keepFile(waiting(text))
+  for (const text of ['left', 'waits']) before.keepFile(voice(text, text))
   expect(await before.areFilesKept()).toBe(true)
   withoutLinks.mockRestore()
   sent = [xml('message', { from: anna, to: boris, type: 'chat', id: 'left' })]
@@ -164,7 +157,7 @@ test('a program that dies while a message leaves has its link on the disk alread
     sent = [stanza]
     return 1
   })
-  await before.sendAttachments({ owner: anna, chat: boris }, [voice('tale', 'v1')])
+  await before.sendFiles([voice('tale', 'v1')])
   expect(dead).toHaveBeenCalled()
   vi.restoreAllMocks()
   const after = await startProgram({ uploads: true })
@@ -176,9 +169,10 @@ test('a program that dies while a message leaves has its link on the disk alread
 test('a film that is too large to lie on the disk from the start isn’t written there for its link', async () => {
   const written = vi.spyOn(IDBObjectStore.prototype, 'put')
   onTestFinished(() => written.mockRestore())
-  const { sendAttachments, makePendingAttachment, areFilesKept } = await startProgram({ uploads: true })
-  const film = { ...makePendingAttachment(new File([said('film')], 'film.pdf'), ''), size: 2 ** 30 }
-  await sendAttachments({ owner: anna, chat: boris }, [film])
+  const { sendFiles, areFilesKept } = await startProgram({ uploads: true })
+  const film = voice('film', 'f1')
+  Object.defineProperty(film.file, 'size', { value: 2 ** 30 })
+  await sendFiles([film])
   expect(await areFilesKept()).toBe(true)
   expect(sent).toHaveLength(1)
   expect(written.mock.contexts.filter((store) => (store as IDBObjectStore).name === 'files')).toEqual([])
@@ -186,21 +180,21 @@ test('a film that is too large to lie on the disk from the start isn’t written
 
 test('a recording that waits in two tabs is offered in none once it was sent in one', async () => {
   const first = await startProgram({ uploads: true })
-  first.holdVoice({ owner: anna, chat: boris }, voice('interrupted', 'v1'))
+  first.holdFile(voice('interrupted', 'v1'))
   expect(await first.areFilesKept()).toBe(true)
   const second = await startProgram({ uploads: true })
   await second.signIn()
-  await vi.waitFor(() => expect(second.getPendingAttachments()).toHaveLength(1))
-  await first.sendAttachments({ owner: anna, chat: boris }, [voice('interrupted', 'v1')])
+  await vi.waitFor(() => expect(second.filesTo(boris)).toHaveLength(1))
+  await first.sendFiles(first.filesTo(boris))
   await first.areFilesKept()
   const newValue = localStorage.getItem('tremzorchat-file-gone')
   window.dispatchEvent(new StorageEvent('storage', { key: 'tremzorchat-file-gone', newValue }))
-  expect(second.getPendingAttachments()).toEqual([])
+  expect(second.filesTo(boris)).toEqual([])
 })
 
 test('whoever signs out takes his files along', async () => {
   const before = await startProgram({ uploads: false })
-  await before.sendAttachments({ owner: anna, chat: boris }, [voice('secret', 'v1')])
+  await before.sendFiles([voice('secret', 'v1')])
   expect(before.unsentFileCount()).toBe(1)
   await before.forgetOwnFiles()
   const after = await startProgram({ uploads: true })
@@ -210,7 +204,18 @@ test('whoever signs out takes his files along', async () => {
 test('a full disk is told, and the file goes all the same', async () => {
   vi.stubGlobal('indexedDB', undefined)
   const program = await startProgram({ uploads: false })
-  await program.sendAttachments({ owner: anna, chat: boris }, [voice('loud', 'v1')])
+  await program.sendFiles([voice('loud', 'v1')])
   await vi.waitFor(() => expect(document.body.textContent).toContain('На диске нет места'))
-  expect(program.getPendingAttachments()).toMatchObject([{ queued: { messageId: 'v1' } }])
+  expect(program.filesTo(boris)).toMatchObject([{ messageId: 'v1' }])
+})
+
+test('a picked photo that was deleted while it waited goes from its copy on the disk', async () => {
+  const program = await startProgram({ uploads: false })
+  const photo = voice('photo', 'p1')
+  await program.sendFiles([photo])
+  await program.areFilesKept()
+  photo.file.slice = () => Object.assign(new Blob(), { arrayBuffer: () => Promise.reject(new Error('gone')) })
+  program.serve()
+  await program.flushFileOutbox()
+  expect(sent.map(({ attrs }) => attrs.id)).toEqual(['p1'])
 })

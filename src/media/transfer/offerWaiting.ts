@@ -1,0 +1,20 @@
+import { leavingFile } from '@/media/outbox/compressImage'
+import { lendFile, type OutboxFile } from '@/media/outbox/fileOutbox'
+import { loadTransfers } from '@/media/transfer/transferDoor'
+import { isTransferFinished, useTransferStore } from '@/media/transfer/transferStore'
+
+/** Offers a file directly to the other device. Unless it arrives there, it waits again as before. */
+export async function offerWaitingFile(waiting: OutboxFile): Promise<void> {
+  const { file, name } = await leavingFile(waiting)
+  const { offerFile } = await loadTransfers()
+  const id = await offerFile(waiting.to, file, name)
+  const giveBack = lendFile(waiting.messageId)
+  const stop = useTransferStore.subscribe(follow)
+  follow()
+  function follow(): void {
+    const transfer = useTransferStore.getState().transfers.get(id)
+    if (transfer && !isTransferFinished(transfer)) return
+    stop()
+    giveBack(transfer?.status === 'done')
+  }
+}
