@@ -25,7 +25,7 @@ export const DEVICE_APPROVAL = 'device-approval: '
 export interface EncryptOptions {
   /** Given for a group message: the first argument is then the room. */
   members?: readonly string[]
-  /** Members who are away: left out when they can't be reached, without holding up the message. */
+  /** Members who are away: no message waits for them to get keys, or for the user to confirm their new devices. */
   awayMembers?: readonly string[]
   /** Every device of the recipient must be verified. */
   requireVerifiedRecipients?: boolean

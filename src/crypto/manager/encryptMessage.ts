@@ -83,7 +83,7 @@ async function encryptFor(
   if (!canEncrypt() || thisDevice === null)
     throw new EncryptRefused('not_ready', 'OMEMO не готов (включите 🔒 или перезайдите).')
   const audience = audienceOf(account, thisDevice, to, options)
-  const { peer, group, self, refusedToo, people } = audience
+  const { peer, group, self, refusedToo, people, awaited } = audience
   demandConfirmedPeople(audience, 'Проверьте участников защищённой комнаты перед отправкой')
   log.marker('OMEMO_ENCRYPT_BEGIN', { peer, group, self, members: people.length })
 
@@ -93,7 +93,7 @@ async function encryptFor(
   capture.check()
   const bundles = verified && (await verifiedBundles(verified))
   if (group && !refusedToo) {
-    if (!people.every(isDeviceListAnswered))
+    if (!awaited.every(isDeviceListAnswered))
       throw new EncryptRefused('no_session', 'Список устройств участника группы не прочитан. Сообщение не отправлено.')
     await lookAtNewDevices(people)
     capture.check()

@@ -279,6 +279,32 @@ test('what takes words back goes to people and devices that may read no more, an
   }
 })
 
+test('a group text waits for the keys of a reader who is away while his server is slow, in a cabin it does not', async () => {
+  const { anna, boris, here } = await twoTestDevices()
+  const [vera] = await makePeople('vera')
+  await (await openTestDevice(vera!)).start()
+  const readers = async (room: string) => {
+    here.saveRoomRecipients(anna, room, [boris, vera!.jid])
+    const [sealed] = await here.seals(room, 'Я в пути', { members: [boris], awayMembers: [vera!.jid] })
+    const keys = sealed!.getChild('header')!.getChildren('key')
+    return keys.map(({ attrs }) => attrs.jid)
+  }
+  const request = here.client.iqCaller.request.bind(here.client.iqCaller)
+  let late = DEVICE_LIST_NODE
+  vi.spyOn(here.client.iqCaller, 'request').mockImplementation((iq, timeout) =>
+    iq.attrs.to === vera!.jid && iq.toString().includes(late)
+      ? Promise.reject(new Error('slow'))
+      : request(iq, timeout),
+  )
+  const group = 'club@groups.kavinta.test'
+  await expect(readers(group)).rejects.toMatchObject({ reason: 'no_session' })
+  expect(await readers('music-1@groups.kavinta.test')).toEqual([boris, anna])
+  late = '.bundles:'
+  await expect(readers(group)).rejects.toMatchObject({ reason: 'no_session' })
+  late = 'nothing'
+  expect(await readers(group)).toEqual([boris, vera!.jid, anna])
+})
+
 test('a typing error on either side of the @ is no list that a second look could read', async () => {
   const [anna] = await makePeople('anna')
   const here = await openTestDevice(anna!)

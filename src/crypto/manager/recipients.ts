@@ -1,5 +1,5 @@
 import { roomMemberName } from '@/core/chatprefs/roomNames'
-import { bareJid } from '@/core/jid'
+import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
 import { fetchBundle, hasNoUsableKeys, isDeadDevice } from '@/crypto/manager/bundles'
@@ -42,6 +42,8 @@ export interface Audience {
   /** People who must be able to read it, without the account itself. */
   people: readonly string[]
   away: readonly string[]
+  /** Whose devices must be known first. In an ordinary group, whoever is away reads later what was said. */
+  awaited: readonly string[]
 }
 
 export function audienceOf(account: string, thisDevice: number, to: string, options: SealOptions): Audience {
@@ -52,6 +54,8 @@ export function audienceOf(account: string, thisDevice: number, to: string, opti
   const people = others(options.members ?? [peer])
   const self = !group && peer === account
   const { readers } = options
+  const away = others(options.awayMembers ?? []).filter((jid) => !people.includes(jid))
+  const isReadLater = group && !isCabinRoom(peer) && !options.readOnce
   return {
     account,
     thisDevice,
@@ -64,7 +68,8 @@ export function audienceOf(account: string, thisDevice: number, to: string, opti
     withoutOwn: options.passing === true && !group && !self,
     isLeftOut: options.isLeftOut ?? (() => false),
     people,
-    away: others(options.awayMembers ?? []).filter((jid) => !people.includes(jid)),
+    away,
+    awaited: isReadLater ? [...people, ...away] : people,
   }
 }
 
@@ -161,7 +166,7 @@ export function demandReached(
   reached: ReadonlySet<DeviceRef>,
   refusals: { person: string; device: string },
 ): void {
-  const { account, thisDevice, group, self, refusedToo, people } = audience
+  const { account, thisDevice, group, self, refusedToo, people, awaited } = audience
   if (refusedToo) {
     if (!self && ![...reached].some(({ jid }) => jid !== account))
       throw new EncryptRefused('no_session', refusals.person)
@@ -171,7 +176,10 @@ export function demandReached(
   if (group) {
     const served = new Set(recipients.filter((device) => reached.has(device) && isAlive(device)).map(({ jid }) => jid))
     served.delete(account)
-    if (served.size === 0 || people.some((person) => !served.has(person) && !cannotRead(person)))
+    const isLate = ({ jid, deviceId }: DeviceRef) =>
+      awaited.includes(jid) && !served.has(jid) && !hasNoUsableKeys(jid, deviceId)
+    const lacksKey = (person: string) => !served.has(person) && !cannotRead(person)
+    if (served.size === 0 || people.some(lacksKey) || recipients.some(isLate))
       throw new EncryptRefused('no_session', refusals.person)
     return
   }
