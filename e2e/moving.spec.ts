@@ -134,7 +134,12 @@ test('one backup on two computers: the old one is told, and reads everything onc
   await expect(old.getByRole('region', { name: boris.name }).getByText('Теперь видно?')).toBeVisible()
 })
 
-test('a new device of the account gets the history by the code that it shows', async ({ people }) => {
+/** With their receipts more than a page of the archive. */
+const LATER = 30
+
+test('a new device of the account gets the whole history by the code that it shows, also from a page that had only loaded its end', async ({
+  people,
+}) => {
   test.slow() // three browsers
   const [anna, boris] = await people('anna', 'boris')
   const [old, there] = await Promise.all([anna.opens(), boris.opens()])
@@ -142,6 +147,13 @@ test('a new device of the account gets the history by the code that it shows', a
   await old.getByRole('button', { name: boris.name }).click()
   await send(old, 'Из прошлого')
   await confirmDevices(old)
+  for (let n = 1; n <= LATER; n++) await send(old, `Позже ${n}`)
+  const chat = old.getByRole('region', { name: boris.name })
+  await expect(chat.getByText(`Позже ${LATER}`, { exact: true })).toBeVisible()
+  await expect(chat.getByRole('img', { name: 'Шифруем и отправляем' })).toHaveCount(0)
+  await old.reload()
+  await old.getByRole('button', { name: boris.name }).click()
+  await expect(chat.getByText(`Позже ${LATER}`, { exact: true })).toBeVisible()
   await openEncryptionSettings(old)
 
   const fresh = await anna.opens()
@@ -160,7 +172,7 @@ test('a new device of the account gets the history by the code that it shows', a
     await old.getByRole('button', { name: 'Далее' }).click()
     await expect(old.getByText(/это точно ваше новое устройство/)).toBeVisible()
     await old.getByRole('button', { name: 'Передать' }).click()
-    await expect(old.getByText(/^Передано сообщений: 1\./)).toBeVisible()
+    await expect(old.getByText(`Передано сообщений: ${LATER + 1}.`)).toBeVisible()
   }
 
   await fresh.route(/history-transfer/, (route) =>
@@ -174,10 +186,12 @@ test('a new device of the account gets the history by the code that it shows', a
   await fresh.unrouteAll()
   await sendFor(`Вот он: ${await code.inputValue()}`)
   await expect(
-    fresh.getByText(/^История получена: чатов 1, сообщений 1\. Они в списке, пока открыта страница/),
+    fresh.getByText(`История получена: чатов 1, сообщений ${LATER + 1}. Они в списке, пока открыта страница`),
   ).toBeVisible()
   await fresh.getByRole('button', { name: 'Готово' }).click()
   await fresh.getByRole('button', { name: 'Закрыть', exact: true }).click()
   await fresh.getByRole('button', { name: boris.name }).click()
+  await fresh.getByRole('log').hover()
+  await fresh.mouse.wheel(0, -10_000)
   await expect(fresh.getByRole('region', { name: boris.name }).getByText('Из прошлого')).toBeVisible()
 })

@@ -3,7 +3,8 @@ import { userErrorText } from '@/core/errorText'
 import { showMissingPart } from '@/core/notify/showFailure'
 import { copyTextQuietly } from '@/core/window/copyText'
 import { shellKeepsHistory } from '@/crypto/recovery/authorizations'
-import { closeHistoryReceive, startHistoryReceive } from '@/crypto/transfer/receiveHistory'
+import { ONLY_THE_LAST } from '@/crypto/transfer/historyArchive'
+import { closeHistoryReceive, type ReceivedHistory, startHistoryReceive } from '@/crypto/transfer/receiveHistory'
 import { qrPicture } from '@/look/canvas/qrPicture'
 import { Button } from '@/look/controls/Button'
 import { TextArea } from '@/look/controls/Field'
@@ -23,7 +24,7 @@ function useHistoryReceive() {
   const [image, setImage] = useState('')
   const [status, setStatus] = useState('Ожидаю перенос со старого устройства…')
   const [failure, setFailure] = useState('')
-  const [received, setReceived] = useState<{ chats: number; messages: number }>()
+  const [received, setReceived] = useState<ReceivedHistory>()
 
   const tell = (text: string) => {
     setFailure('')
@@ -93,6 +94,7 @@ export function ReceiveHistoryDialog({ onClose }: { onClose: () => void }) {
         <Notice tone="ok">
           {`История получена: чатов ${received.chats}, сообщений ${received.messages}. ${howLong()}`}
         </Notice>
+        {received.partial && <Notice tone="warn">{ONLY_THE_LAST}</Notice>}
       </Dialog>
     )
   return (

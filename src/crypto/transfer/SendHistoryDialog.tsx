@@ -1,5 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { CodeScanner } from '@/crypto/transfer/CodeScanner'
+import { shellKeepsHistory } from '@/crypto/recovery/authorizations'
+import { ONLY_THE_LAST } from '@/crypto/transfer/historyArchive'
 import type { InspectedTransferCode } from '@/crypto/transfer/sendHistory'
 import { useSendHistory } from '@/crypto/transfer/useSendHistory'
 import { Button } from '@/look/controls/Button'
@@ -9,6 +11,11 @@ import { Progress } from '@/look/controls/Progress'
 import { CheckBox } from '@/look/controls/Switch'
 import { Dialog } from '@/look/dialogs/Dialog'
 import './transfer.css'
+
+const amountOf = ({ chats, messages }: InspectedTransferCode) =>
+  shellKeepsHistory()
+    ? `Будет передано чатов: ${chats}, сообщений: ${messages}.`
+    : 'Будет передана вся переписка: страница сначала прочитает её с сервера, это может занять несколько минут.'
 
 /** Hands the account's history to a new device that shows its code. */
 export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
@@ -77,9 +84,7 @@ export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
       content = (
         <>
           <DeviceMatch code={code} />
-          <p>
-            {`Будет передано чатов: ${code.chats}, сообщений: ${code.messages}. Архив шифруется ключом из кода – сервер видит только шифр.`}
-          </p>
+          <p>{`${amountOf(code)} Архив шифруется ключом из кода – сервер видит только шифр.`}</p>
           {matched && (
             <CheckBox
               label="Отметить новое устройство как проверенное (OMEMO)"
@@ -101,7 +106,12 @@ export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
       content = <Progress label={phase.text} />
       break
     case 'done':
-      content = <Notice tone="ok">{phase.text}</Notice>
+      content = (
+        <>
+          <Notice tone="ok">{phase.text}</Notice>
+          {phase.partial && <Notice tone="warn">{ONLY_THE_LAST}</Notice>}
+        </>
+      )
       actions = finish('Готово', onClose)
       break
     case 'error':

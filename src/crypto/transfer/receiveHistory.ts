@@ -32,10 +32,17 @@ const RETRY_MS = 3000
 /** Counted while connected; offline it waits. */
 const MOST_TRIES = 5
 
+export interface ReceivedHistory {
+  chats: number
+  messages: number
+  /** Only the last messages of each chat. */
+  partial?: boolean
+}
+
 /** The first of `onDone` and `onError` is the last call. */
 export interface ReceiveCallbacks {
   onStatus: (text: string) => void
-  onDone: (received: { chats: number; messages: number }) => void
+  onDone: (received: ReceivedHistory) => void
   onError: (text: string) => void
 }
 
@@ -133,7 +140,7 @@ async function completeHistoryReceive(session: HistoryReceiveSession, { attrs }:
 
   report('Импортирую историю…')
   const received = importArchive(session.account, archive.chats)
-  if (settle(session)) session.onDone(received)
+  if (settle(session)) session.onDone({ ...received, partial: archive.partial })
 }
 
 class ArchiveRefused extends Error {}

@@ -10,6 +10,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { listOwnDevices } from '@/crypto/manager/deviceListing'
 import { isReady } from '@/crypto/manager/readiness'
 import { uploadViaHttpSlot } from '@/crypto/ports'
+import { shellKeepsHistory } from '@/crypto/recovery/authorizations'
 import { type ArchivedChat, type HistoryTransferArchive, otherParty } from '@/crypto/transfer/historyArchive'
 import { tellOwnDevices } from '@/crypto/transfer/tellOwnDevices'
 import { parseTransferCode, type TransferCodePayload } from '@/crypto/transfer/transferCode'
@@ -23,6 +24,7 @@ import {
 } from '@/crypto/transfer/transferCrypto'
 import { setDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { plainFingerprint } from '@/crypto/trust/fingerprint'
+import { type HistoryProgress, loadWholeHistory } from '@/xmpp/archive/wholeHistory'
 import { exportAllHistory } from '@/xmpp/history/localHistory'
 
 const SECOND_LOOK_MS = 2500
@@ -70,7 +72,7 @@ export async function inspectTransferCode(text: string): Promise<InspectedTransf
 
 export interface SendCallbacks {
   onStatus: (text: string) => void
-  onDone: (sent: { messages: number; bytes: number }) => void
+  onDone: (sent: { messages: number; bytes: number; partial: boolean }) => void
   onError: (text: string) => void
 }
 
@@ -91,13 +93,24 @@ export async function sendHistoryTransfer(
   try {
     if (!account) throw new Error('Не подключены к серверу')
     const { payload, deviceId, fpMatch } = code
+    const tellProgress = ({ chat, chats, messages }: HistoryProgress) => {
+      check()
+      onStatus(`Собираю историю: чат ${chat} из ${chats}, сообщений в нём: ${messages}…`)
+    }
     onStatus('Собираю историю…')
+    const partial = !shellKeepsHistory() && !(await step(loadWholeHistory(tellProgress)))
     const chats = archivedChats(account, (await step(exportAllHistory())).chats)
     const messages = Object.values(chats).reduce((sum, chat) => sum + chat.messages.length, 0)
     if (messages === 0) throw new Error('История пуста – переносить нечего')
 
     onStatus('Шифрую архив…')
-    const archive: HistoryTransferArchive = { v: 1, account, exportedAt: Date.now(), chats }
+    const archive: HistoryTransferArchive = {
+      v: 1,
+      account,
+      exportedAt: Date.now(),
+      chats,
+      ...(partial && { partial }),
+    }
     const { sealed, spub } = await step(sealFor(payload, archive))
 
     onStatus('Загружаю на сервер…')
@@ -113,8 +126,8 @@ export async function sendHistoryTransfer(
       setDeviceTrust(account, deviceId, 'verified', { expectedFingerprint: payload.fp })
       announce('tremzor-own-device-verified')
     }
-    log.info('transfer', 'send done', { id: payload.id, messages, bytes: sealed.length, fpMatch, marked })
-    onDone({ messages, bytes: sealed.length })
+    log.info('transfer', 'send done', { id: payload.id, messages, bytes: sealed.length, fpMatch, marked, partial })
+    onDone({ messages, bytes: sealed.length, partial })
   } catch (error) {
     log.warn('transfer', 'send failed', error)
     onError(userErrorText(error))

@@ -46,7 +46,7 @@ beforeEach(() => {
   vi.stubGlobal('fetch', () => Promise.resolve(new Response(uploaded)))
   useSession.setState({
     jid: `${ANNA}/here`,
-    contacts: [{ jid: BORIS, name: 'Боря' }],
+    contacts: [{ jid: BORIS, name: 'Боря', mamComplete: true }],
     messages: { [CHAT]: [written, unsent] },
   })
 })

@@ -6,7 +6,8 @@ import { type InspectedTransferCode, inspectTransferCode, sendHistoryTransfer } 
 type Phase =
   | { name: 'input' }
   | { name: 'confirm'; code: InspectedTransferCode }
-  | { name: 'working' | 'done' | 'error'; text: string }
+  | { name: 'working' | 'error'; text: string }
+  | { name: 'done'; text: string; partial: boolean }
 
 /** How far a transfer is, from the code to the sent history. One that is on its way goes on when the dialog closes. */
 export function useSendHistory() {
@@ -25,10 +26,10 @@ export function useSendHistory() {
     setPhase({ name: 'working', text: 'Работаю…' })
     const callbacks = {
       onStatus: (text: string) => setPhase({ name: 'working', text }),
-      onDone({ messages }: { messages: number }) {
+      onDone({ messages, partial }: { messages: number; partial: boolean }) {
         log.info('transfer', 'ui send done')
         const text = `Передано сообщений: ${messages}. Новое устройство получит их, пока открыт экран ожидания. Не получило – покажите код и повторите.`
-        setPhase({ name: 'done', text })
+        setPhase({ name: 'done', text, partial })
       },
       onError: (text: string) => setPhase({ name: 'error', text }),
     }

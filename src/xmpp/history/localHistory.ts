@@ -325,7 +325,10 @@ export function listStoredGroups(): void {
 
 // Backups and transfer
 
-/** All chats of the account. Rejects rather than answering only a part of them. */
+/**
+ * All chats of the account. Rejects rather than answering only a part of them; a plain page, which stores none, has
+ * what it read from the archive.
+ */
 export async function exportAllHistory(): Promise<{ chats: Record<string, ChatMessage[]> }> {
   const { jid, messages } = useSession.getState()
   const chats: Record<string, ChatMessage[]> = {}
