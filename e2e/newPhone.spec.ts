@@ -1,3 +1,4 @@
+import type { Page } from '@playwright/test'
 import { chatWith } from './support/callPage'
 import { createCabin, openSection } from './support/cabinScreens'
 import { confirmDevices } from './support/devices'
@@ -39,4 +40,51 @@ test('a file from a new phone and an invitation to it say what they wait for, an
   await devices.getByRole('button', { name: 'Готово' }).click()
   await here.getByRole('alert').getByRole('button', { name: 'Открыть чат' }).click()
   await expect(here.getByRole('button', { name: 'Принять и сохранить' })).toBeVisible()
+})
+
+test('what a friend wrote to a lost phone opens on the new one once she confirmed it, and stays', async ({
+  people,
+}) => {
+  test.slow()
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, old] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([chatWith(here, anna, boris), chatWith(old, boris, anna)])
+  const write = async (page: Page, text: string) => {
+    await page.getByLabel('Сообщение').fill(text)
+    await page.getByRole('button', { name: 'Отправить' }).click()
+  }
+  const texts = ['Раз', 'Два', 'Три', 'Четыре']
+  await write(here, texts[0]!)
+  await confirmDevices(here)
+  await expect(old.getByRole('log').getByText(texts[0]!)).toBeVisible()
+  await write(old, 'Читаю')
+  await confirmDevices(old)
+  await expect(here.getByRole('log').getByText('Читаю')).toBeVisible()
+  for (const text of texts.slice(1)) {
+    await write(here, text)
+    await expect(old.getByRole('log').getByText(text, { exact: true })).toBeVisible()
+  }
+  await old.context().close()
+
+  const phone = await boris.opens({ viewport: { width: 390, height: 844 } })
+  await chatWith(phone, boris, anna)
+  const rows = phone.getByRole('log').getByRole('article')
+  const asked = rows.filter({ hasText: 'Запрос сохранён' })
+  await expect(asked).toHaveCount(texts.length)
+  await write(phone, 'У меня новый телефон')
+  await confirmDevices(phone)
+  const reload = async () => {
+    await phone.reload()
+    await phone.getByRole('button', { name: anna.name }).first().click()
+  }
+  await reload()
+  await expect(asked).toHaveCount(texts.length)
+
+  await here.getByRole('button', { name: 'Настроить защищённую переписку' }).click()
+  await here.getByRole('button', { name: 'Подтвердить отпечаток' }).click()
+  await here.getByRole('button', { name: 'Доверять устройству' }).click()
+  const written = ['Раз', 'ключей, которых на этом устройстве нет', 'Два', 'Три', 'Четыре', 'У меня новый телефон']
+  await expect(rows).toContainText(written)
+  await reload()
+  await expect(rows).toContainText(written)
 })

@@ -205,9 +205,12 @@ async function answer(exchange: Exchange, messageId: string, device: number): Pr
   const { ts, readers } = message
   const isLeftOut = (id: number) => wasOffList(peer, id, ts) || readers?.includes(id) === false
   if (isLeftOut(device)) return false
-  const content = encodeRecoveryReplacement(replacementOf(exchange, messageId, message))
+  const contentOf = (said: ChatMessage) => encodeRecoveryReplacement(replacementOf(exchange, messageId, said))
+  const content = contentOf(message)
   const sealed = await encryptMessage(peer, content, { isLeftOut })
-  if (!sealed.ok || !isCurrent() || findMessage() !== message) return false
+  // The archive may have been read again meanwhile, which replaces the record by one that says the same.
+  const current = findMessage()
+  if (!sealed.ok || !isCurrent() || !current || contentOf(current) !== content) return false
   await send(exchange, 'omrep', sealed.elements)
   return isCurrent()
 }

@@ -75,6 +75,14 @@ function whyWithoutKey({ message, group, mine, me }: Envelope): string | undefin
     : CLOSED_HINTS.deviceUnconfirmed
 }
 
+/** Whether the sender was asked for the message again, be it before this page was loaded. */
+function isRequested({ group, mine, id, sender, me }: Envelope): boolean {
+  if (group || mine) return false
+  const stored = findStoredMessage(sender, id)
+  const placeholder: ChatMessage = { id, from: sender, to: me, body: '', ts: 0, mine: false, omemoError: true }
+  return recovery.stateOf(stored?.omemoError && !stored.mine ? stored : placeholder) === 'waiting'
+}
+
 /** What is shown for a message that couldn't be decrypted. */
 function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFailure): Content {
   const replay = options.historyReplay === true
@@ -82,7 +90,10 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   // A used key is only expected where messages are repeated.
   const spent = failure !== 'fallback' && encryption.consumeDecryptWasSpent(envelope.message) && replay
   if (envelope.silent) return nothingYet(envelope.message)
-  if (isSilentDecryptFailure({ mine: envelope.mine, copy: copy !== undefined, replay, spent }))
+  if (
+    isSilentDecryptFailure({ mine: envelope.mine, copy: copy !== undefined, replay, spent }) &&
+    !isRequested(envelope)
+  )
     return copy
       ? { kind: 'known', msg: copy }
       : { kind: 'closed', msg: toMessage(envelope, options, { text: '', failure }) }
@@ -103,7 +114,7 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
 
 /** Starts repairing the sender's session, unless the message was already requested again. */
 function repairAfterDecryptFailure(envelope: Envelope, options: ParseOptions): void {
-  const { group, mine, silent, sender, senderDevice, me, id } = envelope
+  const { group, mine, silent, sender, senderDevice, me } = envelope
   if (group || silent || options.historyReplay || encryption.areKeysUnsaved()) return
   const hint = encryption.getDecryptFailHint(sender) ?? ''
   if (hint.startsWith(DEVICE_APPROVAL)) return
@@ -112,9 +123,7 @@ function repairAfterDecryptFailure(envelope: Envelope, options: ParseOptions): v
     if (senderDevice !== encryption.getDeviceId() && !hint.startsWith('no-key')) void encryption.maybeAutoRepair(me)
     return
   }
-  const placeholder: ChatMessage = { id, from: sender, to: me, body: '', ts: 0, mine: false, omemoError: true }
-  const stored = findStoredMessage(sender, id)
-  if (recovery.stateOf(stored?.omemoError && !stored.mine ? stored : placeholder) === 'waiting') return
+  if (isRequested(envelope)) return
   void isKnownOnceLoaded(sender).then((known) => (known ? encryption.maybeAutoRepair(sender) : null))
 }
 
