@@ -164,6 +164,7 @@ test('whoever was away when his group ended learns it, instead of making an empt
   await connectXmpp(account)
   await vi.waitFor(() => expect(presenceIn(room)).toEqual([false, 'ended']))
   await vi.waitFor(async () => expect(await mucRoomExists(room)).toBe(false))
+  await removeBookmark(room) // the program does so itself; this waits for it
 
   await createMucRoom(name)
   await vi.waitFor(() => expect(presenceIn(room)).toEqual([true, undefined]))
