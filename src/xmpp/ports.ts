@@ -231,7 +231,7 @@ export interface StickerType {
   kind: 'tgs' | 'webm' | 'gif' | 'webp' | 'jpeg' | 'png' | 'unknown'
 }
 
-/** Told the progress in percent; null at the end. */
+/** Told the progress in percent; null at the end. What it throws before ends the upload. */
 export type UploadProgress = (percent: number | null) => void
 
 const noAttachments = () => Promise.reject(new Error('Отправка файлов недоступна'))

@@ -1,7 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
-import { putTimeoutMs, uploadViaHttpSlot } from '@/media/transport/httpUpload'
+import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
 import { cachedUploadLimit } from '@/media/transport/uploadLimit'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
@@ -15,10 +15,11 @@ let status: number
 let headers: Record<string, string>
 
 class FakeRequest {
-  upload = {}
+  upload = { onprogress: (_progress: Pick<ProgressEvent, 'lengthComputable' | 'loaded' | 'total'>) => {} }
   status = 0
   onload = () => {}
   open() {}
+  abort() {}
   setRequestHeader(name: string, value: string) {
     headers[name] = value
   }
@@ -101,6 +102,37 @@ test.each([
   expect((failure as Error).message).toMatch(message)
 })
 
-test('larger files get more time, but not for ever', () => {
-  expect([1_000_000, 10_485_760, 2 ** 31].map(putTimeoutMs)).toEqual([180_000, 262_144, 1_800_000])
+test('an upload lasts as long as its bytes go, and ends when they stop', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const film: FakeRequest[] = []
+  vi.stubGlobal(
+    'XMLHttpRequest',
+    class extends FakeRequest {
+      override send = () => film.push(this)
+    },
+  )
+  const ended = vi.fn()
+  upload().catch(ended)
+  for (let minute = 0; minute < 120; minute++) {
+    await vi.advanceTimersByTimeAsync(60_000)
+    film[0]!.upload.onprogress({ lengthComputable: true, loaded: minute, total: 1000 })
+  }
+  expect(ended).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(180_000)
+  expect(ended).toHaveBeenCalledWith(expect.objectContaining({ message: expect.stringContaining('таймаут сети') }))
+})
+
+test('while the service is away nobody asks it for places, which count against the day’s share', async () => {
+  const service = vi.fn(() => Promise.reject<Response>(new TypeError('Failed to fetch')))
+  vi.stubGlobal('fetch', service)
+  const places = () => requests.filter((iq) => iq.getChild('request')).length
+  status = 502
+  for (let tries = 0; tries < 5; tries++) await expect(upload()).rejects.toThrow()
+  expect(places()).toBe(1)
+  status = 201
+  service.mockResolvedValue(new Response(null, { status: 403 }))
+  await upload()
+  await upload()
+  expect([places(), service.mock.calls.length]).toEqual([3, 5])
 })

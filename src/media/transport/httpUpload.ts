@@ -1,9 +1,17 @@
 /* XEP-0363: HTTP File Upload */
 
+import { perAccount } from '@/core/account/perAccount'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { megabytes, overLimit, tooLarge, UploadError, uploadErrorFromIq } from '@/media/transport/uploadErrors'
+import {
+  isPermanentUploadError,
+  megabytes,
+  overLimit,
+  tooLarge,
+  UploadError,
+  uploadErrorFromIq,
+} from '@/media/transport/uploadErrors'
 import { fetchUploadLimit, uploadServiceHost } from '@/media/transport/uploadLimit'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -12,7 +20,11 @@ import { whileConnected } from '@/xmpp/client/whileConnected'
 
 const MAX_UPLOAD_BYTES = 2 * 1024 ** 3
 const SLOT_TIMEOUT_MS = 90_000
-const SLOWEST_BYTES_PER_MS = 40
+const PROBE_MS = 10_000
+/** Then an upload is over whose bytes don't go any more. A film may take a night on a slow line. */
+const SILENCE_MS = 180_000
+/** A proxy may hide the service's answers: then a file is tried so often all the same. */
+const BLIND_TRY_MS = 10 * 60_000
 const NETWORK_ERROR = 'Upload network error'
 const NO_PLACE = 'Сервер не принял файл. Попробуйте ещё раз.'
 
@@ -22,9 +34,22 @@ export interface UploadedFile {
   putUrl: string
 }
 
-/** Large files on slow connections need longer; a stalled one ends all the same. */
-export const putTimeoutMs = (size: number): number =>
-  Math.min(30 * 60_000, Math.max(180_000, Math.ceil(size / SLOWEST_BYTES_PER_MS)))
+/** The place that an upload didn't reach, and when. The service may be away for an evening. */
+const lastFailure = perAccount((): { putUrl?: string; at: number } => ({ at: 0 }))
+
+/**
+ * The service counts each place that it gives against a day's share, also where no file ever comes. So nobody asks for
+ * one while it doesn't answer: an empty upload to the last place tells, whatever it says to that.
+ */
+async function demandService(): Promise<void> {
+  const { putUrl, at } = lastFailure()
+  if (!putUrl || Date.now() - at > BLIND_TRY_MS) return
+  const status = await fetch(putUrl, { method: 'PUT', signal: AbortSignal.timeout(PROBE_MS) }).then(
+    (answer) => answer.status,
+    () => 0,
+  )
+  if (status === 0 || status >= 500) throw new Error(NETWORK_ERROR)
+}
 
 /** Puts the bytes on the space's file service. They must be encrypted already: whoever has the address can read them. */
 export async function uploadViaHttpSlot(
@@ -41,6 +66,7 @@ export async function uploadViaHttpSlot(
   const limit = await fetchUploadLimit()
   if (limit !== null && file.size > limit) throw overLimit(file.size, limit)
 
+  await demandService()
   const type = mime || 'application/octet-stream'
   const slot = await requestSlot(client, { filename: name, size: String(file.size), 'content-type': type })
   const put = slot.getChild('put')
@@ -48,7 +74,13 @@ export async function uploadViaHttpSlot(
   const getUrl = slot.getChild('get')?.attrs.url
   if (!put || !putUrl || !getUrl) throw new Error(NO_PLACE)
 
-  await putFile(file, putUrl, putHeaders(type, put), onProgress)
+  try {
+    await putFile(file, putUrl, putHeaders(type, put), onProgress)
+    delete lastFailure().putUrl
+  } catch (error) {
+    if (!isPermanentUploadError(error)) Object.assign(lastFailure(), { putUrl, at: Date.now() })
+    throw error
+  }
   log.info('upload', 'PUT ok', { putUrl, getUrl })
   return { getUrl, putUrl }
 }
@@ -90,10 +122,18 @@ function putFile(
   headers: Map<string, string>,
   onProgress: UploadProgress = () => {},
 ): Promise<void> {
+  let silence: ReturnType<typeof setTimeout> | undefined
   return new Promise<void>((resolve, reject) => {
     const request = new XMLHttpRequest()
+    const end = (error: unknown) => {
+      reject(error)
+      request.abort()
+    }
+    const listen = () => {
+      clearTimeout(silence)
+      silence = setTimeout(end, SILENCE_MS, new Error('Загрузка файла: таймаут сети. Файл сохранён, попробуем ещё раз'))
+    }
     request.open('PUT', url)
-    request.timeout = putTimeoutMs(file.size)
     for (const [name, value] of headers)
       try {
         request.setRequestHeader(name, value)
@@ -101,18 +141,26 @@ function putFile(
         // Not a header that a page may send: the server decides whether it can do without.
       }
     request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
-      if (lengthComputable && total > 0) onProgress(Math.round((loaded / total) * 100))
+      listen()
+      try {
+        if (lengthComputable && total > 0) onProgress(Math.round((loaded / total) * 100))
+      } catch (error) {
+        end(error)
+      }
     }
     request.onload = () => {
       const refusal = refusalOf(request.status, file.size)
       if (refusal) reject(refusal)
       else resolve()
     }
-    request.ontimeout = () => reject(new Error('Загрузка файла: таймаут сети. Файл сохранён, попробуем ещё раз'))
     request.onerror = request.onabort = () => reject(new Error(NETWORK_ERROR))
     onProgress(0)
+    listen()
     request.send(file)
-  }).finally(() => onProgress(null))
+  }).finally(() => {
+    clearTimeout(silence)
+    onProgress(null)
+  })
 }
 
 function refusalOf(status: number, size: number): UploadError | undefined {
