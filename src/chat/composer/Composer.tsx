@@ -2,6 +2,7 @@ import { useLayoutEffect, useMemo, useState } from 'react'
 import { useCryptoMode } from '@/chat/composer/cryptoMode'
 import { MessageForm } from '@/chat/composer/MessageForm'
 import type { RecordMode } from '@/chat/composer/RecordButton'
+import { useRecipient } from '@/chat/composer/RecordingBar'
 import { useVideoNote } from '@/chat/composer/useVideoNote'
 import { showComposer } from '@/chat/composer/voiceMessage'
 import { placeKey, type WritingPlace } from '@/chat/drafts/composerDraft'
@@ -30,6 +31,7 @@ export function Composer(props: ComposerProps) {
   const mode = useCryptoMode(owner, props.to)
   const place = useMemo<WritingPlace>(() => ({ owner, chat: props.to, mode }), [owner, props.to, mode])
   const videoNote = useVideoNote(owner)
+  const recipient = useRecipient(videoNote.chat)
   const [recordMode, setRecordMode] = useState<RecordMode>('voice')
   useLayoutEffect(showComposer, [])
   return (
@@ -38,7 +40,7 @@ export function Composer(props: ComposerProps) {
         <Late
           key={owner}
           load={loadRecorder}
-          props={{ onClose: videoNote.close, onRecorded: (note) => void videoNote.send(note) }}
+          props={{ recipient, onClose: videoNote.close, onRecorded: (note) => void videoNote.send(note) }}
           onFailure={() => reportLocalError('chats', 'screen')}
           frame={(words) => (
             <Dialog title="Кака" onClose={videoNote.close}>

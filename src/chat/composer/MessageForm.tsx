@@ -11,7 +11,7 @@ import { RecordButton, type RecordMode } from '@/chat/composer/RecordButton'
 import { RecordingBar } from '@/chat/composer/RecordingBar'
 import { ReplyPreview } from '@/chat/composer/ReplyPreview'
 import { addressed, sendTogether } from '@/chat/composer/sendAttachments'
-import { noteWordsChanged, replyTarget, sendOrReturn, sendWithoutEncryption } from '@/chat/composer/sendComposed'
+import { noteWordsChanged, takeReply, sendOrReturn, sendWithoutEncryption } from '@/chat/composer/sendComposed'
 import { UploadBar } from '@/chat/composer/UploadBar'
 import { useDraftText } from '@/chat/composer/useDraftText'
 import { useFieldFocus } from '@/chat/composer/useFieldFocus'
@@ -149,13 +149,12 @@ export function MessageForm({
 
     const written = read().trim()
     const files = [...held, ...takePendingAttachments().map((attachment) => addressed(place, attachment))]
+    const answered = takeReply(to)
     write('')
-    clearReply()
     nextHint()
     requestScrollToBottom()
     focusField()
     hapticMedium()
-    const answered = reply ? replyTarget(to, reply) : undefined
     if (written)
       void sendOrReturn(place, written, answered, (message) => {
         if (field.current && isCurrentFileOwner(place.owner)) onTrustRequired?.(to, message)
@@ -165,10 +164,11 @@ export function MessageForm({
   }
 
   async function sendSticker({ name, mime }: StickerEntry, image: Blob): Promise<void> {
+    const replyTo = takeReply(to)
     try {
       const file = await stickerToSend(image, name, mime)
       const sticker = { owner: place.owner, to, file, name: file.name, mime: file.type, messageId: makeId('m') }
-      await sendFiles([{ ...sticker, mediaKind: 'sticker' }])
+      await sendFiles([{ ...sticker, mediaKind: 'sticker', replyTo }])
     } catch (error) {
       if (isCurrentFileOwner(place.owner)) showToast(userErrorText(error))
     }

@@ -4,6 +4,7 @@ import { hapticMedium } from '@/core/mobile/haptics'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { IconButton } from '@/look/controls/IconButton'
+import { RECORDING_BROKE } from '@/media/recorder/recorderFormats'
 
 /** From here on the hint tells what a little more would do. */
 const ARMED_PX = 35
@@ -22,7 +23,7 @@ interface RecordingBarProps {
 }
 
 /** Who gets a message whose chat isn't the open one. */
-function useRecipient(chat: string | undefined, openChat: string | undefined): string | undefined {
+export function useRecipient(chat: string | undefined, openChat?: string): string | undefined {
   const contact = useSession((session) => (chat && chat !== openChat ? findContact(session.contacts, chat) : undefined))
   return useChatPrefs((prefs) => contact && prefs.displayName(contact, useSession.getState().jid ?? ''))
 }
@@ -32,12 +33,13 @@ export function RecordingBar({ drift = NO_DRIFT, openChat }: RecordingBarProps) 
   const running = useVoice((voice) => voice.running)
   const recipient = useRecipient(running?.chat, openChat)
   if (!running) return null
-  const { seconds, locked } = running
+  const { seconds, locked, broken } = running
   const time = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
-  const [arrow, ...words] = hintFor(locked, drift).split(' ')
+  const [arrow, ...words] = (broken ? '' : hintFor(locked, drift)).split(' ')
   const shift = locked ? 0 : Math.max(-MAX_SHIFT_PX, Math.min(0, drift.x))
   return (
-    <div className="recording">
+    <div className={`recording${broken ? ' recording-broken' : ''}`}>
+      {broken && <p role="alert">{RECORDING_BROKE}</p>}
       <span className="recording-dot" />
       <time>{time}</time>
       {recipient ? (

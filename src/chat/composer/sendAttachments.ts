@@ -25,5 +25,5 @@ export const addressed = (
 /** Sends the files of one send, pictures first, since they are small. */
 export function sendTogether(files: readonly WaitingFile[], replyTo?: ReplyTarget): Promise<void> {
   const [first, ...others] = [...files.filter(isPicture), ...files.filter((file) => !isPicture(file))]
-  return first ? sendFiles([{ ...first, ...(replyTo && { replyTo }) }, ...others]) : Promise.resolve()
+  return first ? sendFiles([{ ...first, replyTo: replyTo ?? first.replyTo }, ...others]) : Promise.resolve()
 }

@@ -1,11 +1,12 @@
 import { isPlainChatMode } from '@/chat/composer/plainChatMode'
 import { getChatDraft, clearChatDraft } from '@/chat/drafts/chatDrafts'
 import { returnText, type WritingPlace } from '@/chat/drafts/composerDraft'
-import type { ReplyDraft } from '@/chat/drafts/replyDraft'
+import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { perAccount } from '@/core/account/perAccount'
 import { confirmAction } from '@/core/ask/confirm'
 import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
+import { sameBareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { idForOthers } from '@/core/session/storedMessages'
@@ -14,12 +15,13 @@ import type { ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { sendPlainChatText } from '@/xmpp/sending/plainText'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
-/** A message as its answer names it for others. */
-export const replyTarget = (chat: string, reply: ReplyDraft): ReplyTarget => ({
-  id: idForOthers(chat, reply),
-  body: reply.body,
-  from: reply.from,
-})
+/** The quote above the field of that chat: it goes with what is sent there next, whatever that is. */
+export function takeReply(chat: string): ReplyTarget | undefined {
+  const { reply, clearReply } = replyDraftStore.getState()
+  if (!reply || !sameBareJid(reply.mine ? reply.to : reply.from, chat)) return undefined
+  clearReply()
+  return { id: idForOthers(chat, reply), body: reply.body, from: reply.from }
+}
 
 /** Queues a message for its chat. One that can't be queued comes back to where it was written. */
 export async function sendOrReturn(

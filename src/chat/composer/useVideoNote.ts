@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { takeReply } from '@/chat/composer/sendComposed'
 import { requestComposerFocus, requestScrollToBottom } from '@/chat/text/chatEvents'
 import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
@@ -17,7 +18,7 @@ export function useVideoNote(owner: string) {
     if (!chat || !isCurrentFileOwner(owner)) return
     if (!isMobileShell()) requestComposerFocus() // on a phone it would open the keyboard
     try {
-      const sent = sendVideoNoteMessage(chat, note)
+      const sent = sendVideoNoteMessage(chat, note, takeReply(chat))
       requestScrollToBottom() // its bubble is there at once
       await sent
     } catch (error) {
@@ -25,7 +26,7 @@ export function useVideoNote(owner: string) {
     }
   }
 
-  return { open: chat !== undefined, record: setChat, close: () => setChat(undefined), send }
+  return { open: chat !== undefined, chat, record: setChat, close: () => setChat(undefined), send }
 }
 
 export type VideoNote = ReturnType<typeof useVideoNote>

@@ -40,6 +40,15 @@ test('a talk that begins keeps what was said so far, for that chat alone, and se
   useFileOutbox.setState({ files: [] })
 })
 
+test('a microphone that ends by itself sends nothing: the user decides about what was said', async () => {
+  vi.mocked(startVoiceRecording).mockResolvedValue({ finish: () => Promise.resolve(null), discard: () => {} })
+  useSession.getState().setOnline(`${anna}/here`)
+  await recordVoiceMessage(anna, boris)
+  vi.mocked(startVoiceRecording).mock.lastCall![1]()
+  expect(runningVoice()).toMatchObject({ broken: true, locked: true }) // the finger on the button sends nothing either
+  cancelVoice()
+})
+
 test('nobody records for one person while others hear him', async () => {
   vi.mocked(startVoiceRecording).mockClear()
   const hangUp = isOverheard.connect(() => true)

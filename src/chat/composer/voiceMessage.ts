@@ -1,3 +1,4 @@
+import { takeReply } from '@/chat/composer/sendComposed'
 import { startVoiceRecording, type VoiceRecording } from '@/chat/composer/voiceRecording'
 import { accountReset } from '@/core/account/accountReset'
 import { makeId } from '@/core/ids'
@@ -23,6 +24,8 @@ interface Running {
   /** Goes on without a finger on the button. */
   locked: boolean
   seconds: number
+  /** The microphone ended by itself: the user decides about what was said so far. */
+  broken?: boolean
 }
 
 interface VoiceState {
@@ -49,7 +52,7 @@ export async function recordVoiceMessage(owner: string, chat: string, { locked =
   const latest = requests.begin()
   const isCurrent = () => latest() && isCurrentFileOwner(owner)
   try {
-    const voice = await startVoiceRecording(isCurrent)
+    const voice = await startVoiceRecording(isCurrent, () => latest() && noteBroken())
     if (!voice) return
     if (isOverheard()) {
       voice.discard() // a talk began while the microphone opened
@@ -72,6 +75,11 @@ export async function recordVoiceMessage(owner: string, chat: string, { locked =
   }
 }
 
+function noteBroken(): void {
+  clearInterval(counting)
+  change({ broken: true, locked: true })
+}
+
 export const lockVoice = (): void => change({ locked: true })
 
 function takeRecording(): VoiceRecording | undefined {
@@ -84,6 +92,7 @@ function takeRecording(): VoiceRecording | undefined {
 }
 
 const spoken = ({ owner, chat }: Running, file: File): WaitingFile => ({
+  replyTo: takeReply(chat),
   owner,
   to: chat,
   file,

@@ -18,12 +18,14 @@ function extensionFor(type: string, chosen: string): string {
   return type.includes('mp4') ? 'm4a' : 'webm'
 }
 
-function stopRecorder(recorder: MediaRecorder): void {
-  if (recorder.state !== 'inactive') recorder.stop()
-}
-
-/** Opens the microphone and records. Null when nobody waits for it any more; rejects when there is none to use. */
-export async function startVoiceRecording(isCurrent: () => boolean): Promise<VoiceRecording | null> {
+/**
+ * Opens the microphone and records. Null when nobody waits for it any more; rejects when there is none to use. A headset
+ * whose battery is empty ends the recording by itself: `onBroken`.
+ */
+export async function startVoiceRecording(
+  isCurrent: () => boolean,
+  onBroken: () => void,
+): Promise<VoiceRecording | null> {
   const constraints = await microphoneConstraints()
   if (!isCurrent()) return null
   const stream = await navigator.mediaDevices.getUserMedia(constraints)
@@ -36,22 +38,28 @@ export async function startVoiceRecording(isCurrent: () => boolean): Promise<Voi
     const type = fullType.split(';', 1)[0]!
     const chunks: Blob[] = []
     recorder.addEventListener('dataavailable', ({ data }) => data.size > 0 && chunks.push(data))
+    let ending = false
+    const end = () => {
+      ending = true
+      if (recorder.state !== 'inactive') recorder.stop()
+    }
     const stopped = new Promise<void>((resolve) => {
       recorder.addEventListener('stop', () => {
         release()
         resolve()
+        if (!ending) onBroken()
       })
     })
     recorder.start()
     return {
       async finish() {
-        stopRecorder(recorder)
+        end()
         await stopped
         const recorded = repairRecording(new Uint8Array(await new Blob(chunks).arrayBuffer()))
         const voice = new File([recorded], `voice-${Date.now()}.${extensionFor(fullType, ext)}`, { type })
         return voice.size < SHORTEST_BYTES ? null : voice
       },
-      discard: () => stopRecorder(recorder),
+      discard: end,
     }
   } catch (error) {
     release()

@@ -5,7 +5,7 @@ import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
 import type { WaitingFile } from '@/media/outbox/keptFiles'
-import { findOwnMessage } from '@/xmpp/sending/ownMessages'
+import { findOwnMessage, quoteFields } from '@/xmpp/sending/ownMessages'
 import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 
 /* A video note has its bubble from the start, which tells how the sending goes. */
@@ -50,5 +50,6 @@ export function showNote(note: WaitingFile): void {
       fileSize: file.size,
       mime,
       receipt: 'sending',
+      ...quoteFields(note.replyTo),
     })
 }

@@ -5,11 +5,12 @@ import { enqueueFileOutbox, sendFiles } from '@/media/outbox/fileOutbox'
 import { findKeptFile, type WaitingFile } from '@/media/outbox/keptFiles'
 import { noteFails, noteGoes, noteWaits, showNote } from '@/media/outbox/noteBubble'
 import { RECORDING_LOST } from '@/xmpp/history/localHistory'
+import type { ReplyTarget } from '@/xmpp/outbox/outboxItems'
 
 const SHORTEST_BYTES = 800
 
 /** Sends a recorded video note. Its bubble is there from the start and shows how the sending ends. */
-export async function sendVideoNoteMessage(to: string, recording: Blob): Promise<void> {
+export async function sendVideoNoteMessage(to: string, recording: Blob, replyTo?: ReplyTarget): Promise<void> {
   const account = useSession.getState().jid
   if (!account) return
   const mime = recording.type || 'video/webm'
@@ -20,6 +21,7 @@ export async function sendVideoNoteMessage(to: string, recording: Blob): Promise
     name: `poop-note-${Date.now()}.${mime.includes('mp4') ? 'mp4' : 'webm'}`,
     mime,
     mediaKind: 'videonote',
+    replyTo,
     messageId: makeId('m'),
   }
   showNote(note)

@@ -10,12 +10,14 @@ import { NoteStage } from '@/media/recorder/NoteStage'
 import './recorder.css'
 
 interface RecorderProps {
+  /** Who gets the note, whatever chat is open behind the recorder by now. */
+  recipient?: string
   onClose: () => void
   onRecorded: (note: Blob) => void
 }
 
 /** Records a short round video message. Every opening starts afresh. */
-export function VideoNoteRecorder({ onClose, onRecorded }: RecorderProps) {
+export function VideoNoteRecorder({ recipient, onClose, onRecorded }: RecorderProps) {
   const [camera] = useState(createNoteCamera)
   const [recording] = useState(createNoteRecording)
   const { phase, torchSupported, torchOn, mirrored, micOn, micOpening, error } = camera.store()
@@ -47,6 +49,7 @@ export function VideoNoteRecorder({ onClose, onRecorded }: RecorderProps) {
         <span className="recorder-title">
           <Icon name="poop" />
           Кака
+          {recipient && <span className="ui-cut recorder-recipient">{recipient}</span>}
         </span>
       }
       label="Кака"

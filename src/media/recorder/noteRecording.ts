@@ -4,7 +4,7 @@ import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { holdPage } from '@/core/pageHolds'
 import { isOverheard, noteRecording, overheardText, tellOfOthers } from '@/core/recordings'
-import { pickVideoRecorderMime } from '@/media/recorder/recorderFormats'
+import { pickVideoRecorderMime, RECORDING_BROKE } from '@/media/recorder/recorderFormats'
 
 export const VIDEO_NOTE_MAX_SECONDS = 60
 export const VIDEO_NOTE_VIDEO_BITRATE = 2_500_000
@@ -63,7 +63,7 @@ export function createNoteRecording() {
 
   function interrupted(): void {
     rest()
-    set({ error: 'Запись прервалась. Нажмите «Отправить» – уйдёт то, что успело записаться.' })
+    set({ error: RECORDING_BROKE })
   }
 
   /** It is handed over, or nobody wants it. */

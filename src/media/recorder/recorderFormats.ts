@@ -4,6 +4,9 @@ export interface RecorderFormat {
   ext: string
 }
 
+/** Its camera or microphone ended by itself. */
+export const RECORDING_BROKE = 'Запись прервалась. Нажмите «Отправить» – уйдёт то, что успело записаться.'
+
 const VIDEO_FORMATS: readonly RecorderFormat[] = [
   { mime: 'video/webm;codecs=vp8,opus', ext: 'webm' },
   { mime: 'video/webm;codecs=vp9,opus', ext: 'webm' },

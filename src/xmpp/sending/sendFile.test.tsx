@@ -3,7 +3,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
-import { attachments, encryption, type StickerType } from '@/xmpp/ports'
+import { attachments, encryption, roomRecipients, type StickerType } from '@/xmpp/ports'
 import { parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { sendFileMessage } from '@/xmpp/sending/sendFile'
 import { getBlobUrl } from '@/xmpp/sending/sentPreviews'
@@ -99,6 +99,26 @@ test('what came in during an upload stays unread until the chat is looked at', a
   }
   await sendFileMessage(boris, new Blob(['x']))
   expect(unread()).toBe(1)
+})
+
+test('who is allowed in a group while a film is uploaded can read it, too', async () => {
+  const room = 'club@groups.kavinta.test'
+  const allowed = [boris]
+  const readers: unknown[] = []
+  useSession.getState().setMucOccupant(room, 'b', true, boris)
+  undo.push(
+    roomRecipients.load.connect(() => allowed),
+    encryption.encryptMessage.connect((_to, text, options) => {
+      readers.push(options?.members)
+      return Promise.resolve(sealAnswer(xml('encrypted', {}, text)))
+    }),
+  )
+  duringUpload = () => {
+    useSession.getState().setMucOccupant(room, 'c', true, 'clara@kavinta.test')
+    allowed.push('clara@kavinta.test')
+  }
+  await sendFileMessage(room, new Blob(['x']))
+  expect(readers).toEqual([[boris, 'clara@kavinta.test']])
 })
 
 test('a group without known members gets no file', async () => {
