@@ -105,6 +105,12 @@ test('a stanza that no frame holds is refused before it is written, and the line
   client.on('disconnect', lost)
   const message = (letters: number) => xml('message', { to: jid, type: 'chat' }, xml('body', {}, 'я'.repeat(letters)))
   await expect(client.send(message(64_000))).rejects.toThrow('Слишком много для одного сообщения.')
+  const forMany = xml(
+    'message',
+    { to: jid },
+    ...Array.from({ length: 600 }, () => xml('key', { rid: '1' }, 'k'.repeat(250))),
+  )
+  await expect(client.send(forMany)).rejects.toThrow('слишком много устройств')
   await client.send(message(32_000))
   await expect(client.iqCaller.get(xml('ping', { xmlns: 'urn:xmpp:ping' }))).resolves.toBeUndefined()
   expect(lost).not.toHaveBeenCalled()

@@ -17,7 +17,17 @@ export class StanzaTooLarge extends DeliveryRefused {
   override message = 'Слишком много для одного сообщения.'
 }
 
+/** The keys of a group's devices fill it, however short the text is: about 165 people with two or three devices each. */
+class TooManyDevices extends StanzaTooLarge {
+  override message = 'У участников слишком много устройств: ключи для всех не помещаются в одно сообщение.'
+}
+
+const isOversized = (stanza: string): boolean =>
+  stanza.length * 3 > LARGEST_STANZA_BYTES && // no character takes more than three bytes
+  new TextEncoder().encode(stanza).length > LARGEST_STANZA_BYTES
+
 export function refuseOversized(stanza: string): void {
-  if (stanza.length * 3 <= LARGEST_STANZA_BYTES) return // no character takes more than three bytes
-  if (new TextEncoder().encode(stanza).length > LARGEST_STANZA_BYTES) throw new StanzaTooLarge()
+  if (!isOversized(stanza)) return
+  const withoutKeys = stanza.replaceAll(/<key [^<]*<\/key>/g, '')
+  throw isOversized(withoutKeys) ? new StanzaTooLarge() : new TooManyDevices()
 }
