@@ -131,6 +131,14 @@ test('the cache holds 8000 keys; the first ones go first, and writing one again 
   expect(Object.keys(after.keycache as object)).toHaveLength(8000)
 })
 
+test('texts of others don’t push the keys of own ones out of the cache', async () => {
+  const order = Array.from({ length: 8000 }, (_, at) => `v2:${at}`)
+  const keycache = Object.fromEntries(order.map((address, at) => [address, at < 3 ? 'own' : 'key#digest']))
+  const anna = await testDevice('anna@example.test', { keycache, keycacheOrder: order })
+  await anna.ask({ op: 'putCachedPayloadKey', hash: 'v2:8000', keyB64: 'new' })
+  expect((await snapshotOf(anna)).keycacheOrder).toEqual([...order.filter((address) => address !== 'v2:3'), 'v2:8000'])
+})
+
 test('a device keeps the identity key that it was first seen with', async () => {
   const anna = await testDevice('anna@example.test')
   const boris = await testDevice('boris@example.test')

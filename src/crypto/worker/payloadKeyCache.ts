@@ -3,6 +3,11 @@ import type { SnapshotKeyStore } from './snapshotKeyStore'
 import { isRecord } from '@/core/json'
 
 const payloadKeyCacheLimit = 8000
+/**
+ * So many of one's own texts stay when those of others come: 280 a day for the week in which an own text with an unknown
+ * key means that another device has this one's keys.
+ */
+const OWN_KEPT = 2000
 
 /** Changed in place, since copying thousands of entries for every message would take longer than the message. */
 function readCache(store: SnapshotKeyStore): { cache: Record<string, unknown> | undefined; order: string[] } {
@@ -39,7 +44,11 @@ export function putCachedPayloadKey(
   const kept = [...order]
   if (!Object.hasOwn(cache, address)) kept.push(address)
   set(address, messageDigest ? `${keyB64}#${messageDigest}` : keyB64)
-  for (const dropped of kept.splice(0, kept.length - payloadKeyCacheLimit)) set(dropped, undefined)
+  const isOwn = (each: string) => !String(cache[each]).includes('#')
+  while (kept.length > payloadKeyCacheLimit) {
+    const place = kept.findIndex((each, before) => before === OWN_KEPT || !isOwn(each))
+    set(kept.splice(place === OWN_KEPT ? 0 : place, 1)[0]!, undefined)
+  }
   store.put('keycache', cache)
   store.put('keycacheOrder', kept)
 }
