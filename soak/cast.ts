@@ -8,8 +8,8 @@ import { until } from './waiting'
 import type { Shell, World } from './world'
 
 export const ROOM = 'club'
-const roomAddress = `${ROOM}@groups.${domain}`
-const account = (name: string) => ({ name, password: 'secret' })
+export const roomAddress = `${ROOM}@groups.${domain}`
+export const account = (name: string) => ({ name, password: 'secret' })
 
 /** Anna and Boris write to each other, and share a room with Carol. */
 export const peerOf = ({ person }: Device): string => (person === 'anna' ? 'boris' : 'anna')
@@ -27,7 +27,7 @@ export interface Cast {
 const field = (name: string, value: string) => `<field var="${name}"><value>${value}</value></field>`
 
 /** A room for these people only, which their programs enter by themselves. */
-async function makeRoom(world: World, owner: string, members: readonly string[]): Promise<void> {
+export async function makeRoom(world: World, owner: string, members: readonly string[]): Promise<void> {
   const raw = await connectRaw(world.space, account(owner))
   raw.send(
     `<presence xmlns="jabber:client" to="${roomAddress}/${owner}"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
@@ -49,7 +49,7 @@ async function makeRoom(world: World, owner: string, members: readonly string[])
   raw.close()
 }
 
-async function bookmarkRoom(world: World, name: string): Promise<void> {
+export async function bookmarkRoom(world: World, name: string): Promise<void> {
   const raw = await connectRaw(world.space, account(name))
   const conference = `<conference xmlns="urn:xmpp:bookmarks:1" name="${ROOM}" autojoin="true"><nick>${name}</nick></conference>`
   await raw.iq(
@@ -60,7 +60,7 @@ async function bookmarkRoom(world: World, name: string): Promise<void> {
 }
 
 /** Each of them gives its word on the devices that it hasn't met. */
-const introduce = (all: readonly Device[], fresh: readonly Device[]) =>
+export const introduce = (all: readonly Device[], fresh: readonly Device[]) =>
   Promise.all(
     all.map(async (device) => {
       const unmet = (fresh.includes(device) ? all : fresh).filter((other) => other !== device)

@@ -1,4 +1,4 @@
-// Lets people write or talk to each other under everything that life does to devices, lines and servers.
+// Lets people write, talk and stay away under everything that life does to devices, lines and servers.
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { setUp } from '../tools/setup.js'
@@ -9,6 +9,8 @@ const { values } = parseArgs({
     voices: { type: 'string' },
     seed: { type: 'string' },
     faults: { type: 'string' },
+    away: { type: 'boolean' },
+    reader: { type: 'string' },
   },
 })
 
@@ -19,5 +21,6 @@ const seed = Number(values.seed ?? Date.now() % 100_000)
 const run = async (/** @type {string} */ program, /** @type {object} */ options) =>
   (await runnerImport(program, { resolve: { tsconfigPaths: true } })).module.run(options)
 
-if (values.voices) await run('./soak/voices.ts', { faults: Number(values.voices), seed })
+if (values.away) await run('./soak/away.ts', { texts: Number(values.texts ?? 1500), reader: values.reader })
+else if (values.voices) await run('./soak/voices.ts', { faults: Number(values.voices), seed })
 else await run('./soak/program.ts', { texts: Number(values.texts ?? 200), seed, faults: values.faults?.split(',') })
