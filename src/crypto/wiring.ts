@@ -11,6 +11,7 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { noteRefusals } from '@/crypto/backup/refusalNote'
 import { isAuthenticatedControl, openControl } from '@/crypto/control/openControl'
 import { sealControl } from '@/crypto/control/sealControl'
+import { areKeysFree } from '@/crypto/keys/browserLock'
 import { areKeysUnsaved } from '@/crypto/keys/snapshotStores'
 import { consumeDecryptWasSpent, decryptMessage, getDecryptFailHint } from '@/crypto/manager/decryptMessage'
 import { encryptMessage, prepareToSend } from '@/crypto/manager/encryptMessage'
@@ -58,6 +59,7 @@ export function wireEncryption(): void {
     encryptMessage,
     prepareToSend,
     areKeysUnsaved,
+    areKeysFree,
     decryptMessage,
     openTogether,
     consumeDecryptWasSpent,

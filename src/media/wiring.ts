@@ -46,6 +46,7 @@ export function wireMedia(): void {
   waitingFiles.retryVideoNote.connect(retryVideoNote)
   waitingFiles.drop.connect((messageId) => void dropFileOf(messageId))
   waitingFiles.dropChat.connect(dropFilesTo)
+  waitingFiles.takeOver.connect(() => showKeptFiles(bareJid(useSession.getState().jid)))
   onGoneElsewhere(dropSentElsewhere)
   useSession.subscribe(({ jid }, before) => {
     if (jid && !sameBareJid(jid, before.jid)) void showKeptFiles(bareJid(jid))

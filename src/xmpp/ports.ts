@@ -94,6 +94,8 @@ export const encryption = ports({
   prepareToSend: (_people: readonly string[]): void => {},
   /** The keys couldn't be saved the last time, as with a full disk. Little can be encrypted then. */
   areKeysUnsaved: (): boolean => false,
+  /** Whether no window uses the account's keys just now. */
+  areKeysFree: (_account: string): Promise<boolean> => Promise.resolve(false),
   /** The decrypted text, an empty one for a mere key exchange, or null when it can't be decrypted now. */
   decryptMessage: (_message: Element, _options?: DecryptOptions): Promise<string | null> => Promise.resolve(null),
   /** Decrypts a page of archived messages ahead of `decryptMessage`, much faster than one by one. Never rejects. */
@@ -251,6 +253,8 @@ export const flushFileOutbox = settled()
 /** Files and video notes that wait to be sent. */
 export const waitingFiles = {
   retryVideoNote: port((_messageId: string, _peer: string): Promise<void> => Promise.resolve()),
+  /** Another tab ended and left some. */
+  takeOver: settled(),
   /** Their message, or their chat, was deleted. */
   drop: port((_messageId: string): void => {}),
   dropChat: port((_peer: string): void => {}),

@@ -63,24 +63,31 @@ test('a text that never went out is taken back here, and nothing goes to the net
   expect(stored().map(({ id }) => id)).toEqual(['a', 'own2', 'b'])
 })
 
-test('a text that may have arrived is deleted at the other end too, or says that it was not', async () => {
+/** What the others are still to delete. */
+const deletions = () => outbox.items().flatMap(({ change }) => (change?.kind === 'retract' ? change.targetId : []))
+
+test('a text that may have arrived is deleted at the other end too, and stays here until then', async () => {
   queue('own1', true)
   const done = askToDeleteForEveryone(peer, list[0]!, false)
   await agree()
   await done
-  expect(toasts()).toEqual(['Нет соединения с сервером'])
-  expect(stored()[0]).toMatchObject({ id: 'own1', receipt: 'failed', sendError: 'Нет соединения с сервером' })
+  expect([deletions(), outbox.has('own1'), stored().length]).toEqual([['own1'], false, 4])
 })
 
-test('with a person only own messages go, and equal failures are told once', async () => {
+test('with a person only own messages go; in a room equal failures are told once', async () => {
   const progress: string[] = []
   const job = { peer, isRoom: false, onProgress: (text: string) => progress.push(text) }
   const done = deleteSelectedForEveryone({ ...job, selected: list })
   expect(await agree()).toContain('Удалить 2 своих сообщения у всех?')
   await done
   expect(progress).toEqual(['1 из 2', '2 из 2'])
-  expect(toasts()).toEqual(['Удалено 0 из 2.\n\nНе получилось:\nНет соединения с сервером'])
+  expect(deletions()).toEqual(['own1', 'own2'])
 
   expect(await deleteSelectedForEveryone({ ...job, selected: [list[1]!] })).toBe(false)
   expect(toasts().at(-1)).toBe('В личке удалить у всех можно только свои сообщения.')
+
+  const inRoom = deleteSelectedForEveryone({ ...job, isRoom: true, selected: list })
+  await agree()
+  await inRoom
+  expect(toasts().at(-1)).toBe('Удалено 2 из 4.\n\nНе получилось:\nНет соединения с сервером')
 })

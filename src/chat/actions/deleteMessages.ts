@@ -2,17 +2,14 @@ import { countOf } from '@/core/countOf'
 import { leaveRow } from '@/chat/messages/walkMessages'
 import { requestComposerFocus } from '@/chat/text/chatEvents'
 import { confirmAction } from '@/core/ask/confirm'
-import { conditionOf, userErrorText } from '@/core/errorText'
+import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
-import { useSession } from '@/core/session/sessionStore'
 import { dropFileOf } from '@/media/outbox/fileOutbox'
-import { deleteMessageForMe, moderateMessage, retractMessage } from '@/xmpp/actions/editAndRetract'
-import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
+import { deleteMessageForMe, mayModerate, moderateMessage, retractMessage } from '@/xmpp/actions/editAndRetract'
 import { dropQueuedText } from '@/xmpp/outbox/textOutbox'
-import { myMucAffiliation } from '@/xmpp/rooms/roomState'
 
 const dropWaitingFile = ({ id, mediaKind }: ChatMessage) => mediaKind === 'videonote' && dropFileOf(id)
 
@@ -28,49 +25,11 @@ export function withdrawQueuedMessage(peer: string, message: ChatMessage): boole
   return true
 }
 
-function moderationError(error: unknown): string {
-  const condition = conditionOf(error)
-  if (['forbidden', 'not-allowed', 'not-authorized'].includes(condition))
-    return 'Не хватает прав: удалять в группе может только модератор или владелец.'
-  if (['feature-not-implemented', 'service-unavailable'].includes(condition))
-    return 'Сервер группы не поддерживает модерацию (нужен mod_muc_moderation).'
-  return userErrorText(error)
-}
-
-async function moderate(room: string, message: ChatMessage): Promise<void> {
-  try {
-    await moderateMessage(room, message)
-  } catch (error) {
-    throw new Error(moderationError(error), { cause: error })
-  }
-}
-
-const mayModerate = (room: string) => ['owner', 'admin'].includes(myMucAffiliation(room))
-
-/** Moderation takes an own message out of the room's history too, but few may do that. */
-async function takeBack(peer: string, message: ChatMessage): Promise<void> {
-  if (!mayModerate(peer)) return retractMessage(peer, message)
-  try {
-    await moderate(peer, message)
-  } catch (refusal) {
-    await retractMessage(peer, message).catch(() => {
-      throw refusal
-    })
-  }
-}
-
 /** Throws with a text for the user. */
 async function deleteForEveryone(peer: string, message: ChatMessage): Promise<void> {
-  const wasQueued = message.mine && message.id in useTextOutbox.getState().phase
   if (withdrawQueuedMessage(peer, message)) return
-  try {
-    await (message.mine ? takeBack(peer, message) : moderate(peer, message))
-  } catch (error) {
-    const text = userErrorText(error)
-    // The queue has let go of it, so nothing would ever change this bubble again.
-    if (wasQueued) useSession.getState().patchOwnMessage(message.id, { receipt: 'failed', sendError: text })
-    throw new Error(text, { cause: error })
-  }
+  if (message.mine) retractMessage(peer, message)
+  else await moderateMessage(peer, message)
 }
 
 const lines = (...parts: readonly string[]) => parts.join('\n')

@@ -6,7 +6,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { correctMessage } from '@/xmpp/actions/editAndRetract'
 
-/** Asks for a new text of an own message and sends it. What couldn't be sent can be taken up again. */
+/** Asks for a new text of an own message and sends it. What is refused can be taken up again. */
 export function editMessage(peer: string, message: ChatMessage, begun = message.body): void {
   const { id, body } = message
   openPromptDialog({
@@ -18,14 +18,15 @@ export function editMessage(peer: string, message: ChatMessage, begun = message.
       const changed = text.trim()
       if (!changed || changed === body) return
       const { sameAccount } = captureSession()
-      correctMessage(peer, id, changed).catch((error: unknown) => {
-        if (!sameAccount()) return
+      try {
+        correctMessage(peer, id, changed)
+      } catch (error) {
         const takeUp = () => {
           if (sameAccount()) editMessage(peer, message, changed)
         }
         showToast(userErrorText(error), { sticky: true, action: { label: 'Исправить', onClick: takeUp } })
         requestComposerFocus()
-      })
+      }
     },
   })
 }

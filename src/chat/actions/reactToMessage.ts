@@ -5,5 +5,9 @@ import { toggleReaction } from '@/xmpp/sending/reactions'
 
 /** Adds the emoji to the own reactions, or takes it back. */
 export function reactToMessage(peer: string, message: ChatMessage, emoji: string): void {
-  toggleReaction(peer, message, emoji).catch((error: unknown) => showToast(userErrorText(error)))
+  try {
+    toggleReaction(peer, message, emoji)
+  } catch (error) {
+    showToast(userErrorText(error))
+  }
 }

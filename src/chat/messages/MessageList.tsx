@@ -23,6 +23,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom as isRoomContact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { messageIdentity } from '@/core/session/messageOrder'
+import { withWaitingEdits } from '@/chat/messages/waitingChanges'
 import { useSession } from '@/core/session/sessionStore'
 import { useAllowedPeople } from '@/crypto/screens/recipientsReview'
 import { RoomEncryptionReview } from '@/crypto/screens/RoomEncryptionReview'
@@ -30,6 +31,7 @@ import { addBackHandler } from '@/core/window/backNavigation'
 import { IconButton } from '@/look/controls/IconButton'
 import { QUICK_REACTION } from '@/xmpp/sending/emojiTables'
 import './messages.css'
+import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 
 interface MessageListProps extends MessageHelp {
   /** As the session store keeps them, in order. */
@@ -66,7 +68,8 @@ function Conversation({
   onJoinCabinInvite,
   joiningCabinInviteKey = null,
 }: MessageListProps & { account: string }) {
-  const visible = useMemo(() => withoutHiddenMessages(messages), [messages])
+  const changes = useTextOutbox((outbox) => outbox.changes)
+  const visible = useMemo(() => withWaitingEdits(withoutHiddenMessages(messages), changes), [messages, changes])
   const isRoom = useSession((session) => isRoomContact(findContact(session.contacts, peer)))
   const absence = useSession((session) => findContact(session.contacts, peer)?.mucAbsence)
   const search = searchQuery.trim()

@@ -11,6 +11,7 @@ import { RowMedia } from '@/chat/messages/RowMedia'
 import { RowNotices } from '@/chat/messages/RowNotices'
 import { Readers, RowStamp } from '@/chat/messages/RowStamp'
 import { spokenRow } from '@/chat/messages/spokenRow'
+import { DeletionNotice } from '@/chat/messages/waitingChanges'
 import { linkifyText } from '@/chat/text/linkify'
 import { isSmallTextLink } from '@/chat/text/smallTextLink'
 import { localPart } from '@/core/jid'
@@ -142,7 +143,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { chat, message, followUp, followed, found, selected, reacting, readersOpen, repair } = props
   const { id, mine, retracted } = message
   const { isRoom, absence, needsApproval, actions } = chat
-  const phase = useTextOutbox((outbox) => (mine ? outbox.phase[id] : undefined))
+  const change = useTextOutbox((outbox) => (mine ? outbox.changes[id] : undefined))
+  const phase = useTextOutbox((outbox) => (mine ? outbox.phase[id] : undefined)) ?? change?.phase
   const held = useTextOutbox((outbox) => {
     if (!mine || isRoom || retracted || isSignalModeMessage(message)) return undefined
     if (outbox.trustPending[id] && chat.onTrustRequired) return 'trust'
@@ -163,6 +165,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     chat.search && messageMatchesQuery(message, chat.search) && 'msg-match',
     found && 'msg-found',
     selected && 'msg-selected',
+    change?.change.kind === 'retract' && 'msg-leaving',
     reacting && 'msg-reacting',
   ]
   return (
@@ -199,6 +202,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       </div>
       {readersOpen && <Readers chat={chat} message={message} />}
       <div className="msg-notices">
+        {change?.change.kind === 'retract' && <DeletionNotice chat={chat} message={message} waiting={change} />}
         <RowNotices
           chat={chat}
           message={message}

@@ -26,7 +26,7 @@ interface BlockProps {
 }
 
 /** An explanation under a bubble, with the way out of it. */
-function Block({ note, icon, onPress, busy, children }: BlockProps) {
+export function NoticeBlock({ note, icon, onPress, busy, children }: BlockProps) {
   const press = (event: MouseEvent) => {
     event.stopPropagation()
     onPress()
@@ -63,9 +63,9 @@ function RecoveryHint({ chat, message, repair }: Pick<MessageRowProps, 'chat' | 
   const busy = request === 'busy'
   return (
     <>
-      <Block icon="wrench" busy={busy} onPress={() => chat.actions.requestCopy(message)}>
+      <NoticeBlock icon="wrench" busy={busy} onPress={() => chat.actions.requestCopy(message)}>
         {busy ? 'Чиним…' : 'Наладить шифрование'}
-      </Block>
+      </NoticeBlock>
       {request && !busy && <p>{request}</p>}
     </>
   )
@@ -75,9 +75,9 @@ function ContactCardButton({ message }: { message: ChatMessage }) {
   const card = parseContactCard(message.body)
   if (!card) return null
   return (
-    <Block icon="contact" onPress={() => openContactCard(card.jid, card.name)}>
+    <NoticeBlock icon="contact" onPress={() => openContactCard(card.jid, card.name)}>
       {card.name ?? card.jid} · открыть чат
-    </Block>
+    </NoticeBlock>
   )
 }
 
@@ -97,39 +97,39 @@ export function RowNotices({ chat, message, repair, state, waitsForTrust, maySen
   return (
     <>
       {(waitsForTrust || maySendPlain) && onTrustRequired && (
-        <Block
+        <NoticeBlock
           note={waitsForTrust ? 'Сообщение ждёт проверки устройств' : held}
           icon="lock"
           onPress={() => onTrustRequired(peer, message)}
         >
           Варианты отправки
-        </Block>
+        </NoticeBlock>
       )}
       {!mine && author && message.omemoTrustHelp && onOmemoHelp && (
-        <Block icon="lock" onPress={() => onOmemoHelp(author)}>
+        <NoticeBlock icon="lock" onPress={() => onOmemoHelp(author)}>
           {message.callEvent ? 'Сверить отпечаток' : 'Настроить защищённую переписку'}
-        </Block>
+        </NoticeBlock>
       )}
       {maySendPlain && !onTrustRequired && (
-        <Block icon="unlock" onPress={() => actions.sendWithoutEncryption(message)}>
+        <NoticeBlock icon="unlock" onPress={() => actions.sendWithoutEncryption(message)}>
           Отправить без шифрования
-        </Block>
+        </NoticeBlock>
       )}
       {omemoError && !mine && !isRoom && <RecoveryHint chat={chat} message={message} repair={repair} />}
       {isOld && (
-        <Block icon="archive" onPress={actions.receiveHistory}>
+        <NoticeBlock icon="archive" onPress={actions.receiveHistory}>
           Получить историю
-        </Block>
+        </NoticeBlock>
       )}
       {omemoError && (
-        <Block icon="log" onPress={() => actions.showTrace(message)}>
+        <NoticeBlock icon="log" onPress={() => actions.showTrace(message)}>
           Посмотреть процесс
-        </Block>
+        </NoticeBlock>
       )}
       {omemoError && !isOld && mine && !isRoom && (
-        <Block icon="settings" onPress={openEncryptionSettings}>
+        <NoticeBlock icon="settings" onPress={openEncryptionSettings}>
           Свои устройства
-        </Block>
+        </NoticeBlock>
       )}
       <ContactCardButton message={message} />
     </>

@@ -25,6 +25,24 @@ test('the newest four stay, for eight seconds each unless sticky', () => {
   expect(texts()).toEqual([])
 })
 
+test('the eight seconds count while the page can be seen', () => {
+  const hide = vi.spyOn(document, 'hidden', 'get')
+  const turn = (hidden: boolean) => {
+    hide.mockReturnValue(hidden)
+    document.dispatchEvent(new Event('visibilitychange'))
+  }
+  showToast('Чат не удалён. Проверьте связь')
+  vi.advanceTimersByTime(1000)
+  turn(true)
+  vi.advanceTimersByTime(3_600_000)
+  turn(false)
+  vi.advanceTimersByTime(7999)
+  expect(toastRoot().querySelectorAll('.toast.out')).toHaveLength(0)
+  vi.advanceTimersByTime(1)
+  expect(toastRoot().querySelectorAll('.toast.out')).toHaveLength(1)
+  hide.mockRestore()
+})
+
 test('the same words again take the place of the earlier ones, unless their buttons do different things', () => {
   for (const text of ['Нет связи', 'Сохранено', 'Нет связи']) showToast(text)
   expect(texts()).toEqual(['Сохранено', 'Нет связи'])

@@ -33,6 +33,21 @@ function element<K extends 'div' | 'button'>(tag: K, className: string, text = '
   return made
 }
 
+/** Calls back once the page has been seen for that long: nobody reads a notice in a pocket. */
+function afterSeen(duration: number, tell: () => void): void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const look = () => {
+    clearTimeout(timer)
+    if (!document.hidden) timer = setTimeout(end, duration)
+  }
+  const end = () => {
+    document.removeEventListener('visibilitychange', look)
+    tell()
+  }
+  document.addEventListener('visibilitychange', look)
+  look()
+}
+
 /** Shows a short notice that doesn't block anything. */
 export function showToast(text: string, { sticky = false, action }: ToastOptions = {}): void {
   const shown = text.trim() || 'Ошибка'
@@ -81,7 +96,7 @@ export function showToast(text: string, { sticky = false, action }: ToastOptions
   parent.append(toast)
   for (const old of [...parent.querySelectorAll(':scope > .toast')].slice(0, -MAX_TOASTS)) old.remove()
   toastsChanged()
-  if (!sticky) setTimeout(leave, TOAST_DURATION_MS)
+  if (!sticky) afterSeen(TOAST_DURATION_MS, leave)
 }
 
 /** What they say, and what their buttons do, was for whoever was signed in. */

@@ -1,3 +1,11 @@
+const lockName = (account: string) => `tremzorchat-omemo:${account}`
+
+/** Whether no window uses the account's keys just now. */
+export async function areKeysFree(account: string): Promise<boolean> {
+  const { held = [] } = (await globalThis.navigator?.locks?.query()) ?? {}
+  return held.every(({ name }) => name !== lockName(account))
+}
+
 /** Makes this window the only one that uses an account's keys. For pages whose keys lie in the browser's own stores. */
 export class OmemoBrowserLock {
   private account: string | null = null
@@ -27,7 +35,7 @@ export class OmemoBrowserLock {
         return undefined
       }
       this.ended = locks
-        .request(`tremzorchat-omemo:${account}`, { mode: 'exclusive', ifAvailable: true }, held)
+        .request(lockName(account), { mode: 'exclusive', ifAvailable: true }, held)
         .catch(() => reject(new Error('OMEMO_BROWSER_LOCK_UNAVAILABLE')))
     })
   }

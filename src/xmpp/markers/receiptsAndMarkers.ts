@@ -126,6 +126,7 @@ function onDisplayed(message: Element, id: string, { carbonSent, meBare }: Marke
 function onReturned(message: Element): void {
   const id = message.attrs.id ?? originId(message)
   const { from } = message.attrs
+  if (id && isFromAddress(from, bareJid(from))) activeTextOutbox()?.noteReturned(id)
   const own = id && isFromAddress(from, bareJid(from)) ? findStoredMessage(bareJid(from), id) : undefined
   if (!own?.mine || own.receipt === 'delivered' || own.receipt === 'displayed' || !isReturned(message)) return
   if (isRefusedForNow(message) && activeTextOutbox()?.has(own.id)) return // it is sent again automatically

@@ -7,6 +7,7 @@ import {
   KeysNotSaved,
   MemberUnconfirmed,
   NoReadersYet,
+  ReaderAway,
   ServerFull,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
@@ -35,6 +36,7 @@ const wasWritten = (error: unknown) => error instanceof DeliveryUnconfirmed || e
 
 function holdAfter(error: unknown): Hold | undefined {
   if (error instanceof NoReadersYet) return { for: 'reader' }
+  if (error instanceof ReaderAway) return { for: 'reader', away: true }
   if (error instanceof KeysNotLoaded) return { for: 'keys' }
   if (error instanceof MemberUnconfirmed) return { for: 'trust', member: error.member }
   if (error instanceof TextOmemoTrustRequired) return { for: 'trust' }
@@ -52,7 +54,7 @@ export function afterFailure(before: OutboxItem, failure: unknown, circumstances
   const item = { ...before, omemoBlocked: failure instanceof TextOmemoUnavailable, held: holdAfter(failure) }
 
   if (failure instanceof KeysElsewhere && wasFound) return { item: { ...before, nextAt: Infinity } } // the other tab has it
-  if (failure instanceof TextOmemoTrustRequired)
+  if (failure instanceof TextOmemoTrustRequired || failure instanceof ReaderAway)
     return hasNews
       ? { item: { ...item, held: undefined, nextAt: now } }
       : { item: { ...item, error }, tells: 'onTrustPending' }

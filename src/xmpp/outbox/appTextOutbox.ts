@@ -3,13 +3,16 @@ import { onAnnounced } from '@/core/appBus'
 import { calmly } from '@/core/calmly'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { contactOf, isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
+import { findStoredMessage } from '@/core/session/storedMessages'
+import { applyOwnChange, isQueuedChange, type QueuedChange, transmitChange } from '@/xmpp/actions/transmitChange'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { type OutboxItem, outboxKey } from '@/xmpp/outbox/outboxItems'
-import { createTextOutbox, type TextOutbox } from '@/xmpp/outbox/textOutbox'
+import { activeTextOutbox, createTextOutbox, type TextOutbox } from '@/xmpp/outbox/textOutbox'
 import { encryption } from '@/xmpp/ports'
 import { awaitsReview } from '@/xmpp/rooms/roomReview'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
@@ -55,16 +58,37 @@ const reached = ({ to }: OutboxItem): Partial<ChatMessage> => ({
   sendError: undefined,
 })
 
+/** The reactions that the message shows as the user's own. */
+function showReactions(to: string, targetId: string, emojis: readonly string[]): void {
+  const { jid, setMessageReactions } = useSession.getState()
+  const target = findStoredMessage(to, targetId)
+  if (jid && target) setMessageReactions(to, target, jid, emojis)
+}
+
+/** A refused deletion or edit stays for the user, who decides at its message; a reaction is quickly made again. */
+function onChangeFailed({ id, to, change, error = '' }: QueuedChange): void {
+  log.warn('msg', 'change failed', { id, kind: change.kind, error })
+  if (change.kind !== 'reactions') return
+  activeTextOutbox()?.drop(id)
+  showReactions(to, change.targetId, change.before)
+  showToast(`Реакция не отправлена: ${userErrorText(error)}`)
+}
+
 function create(): TextOutbox {
   const session = () => useSession.getState()
   const progress = () => sendProgressStore.getState()
   const outbox = createTextOutbox({
     account: () => session().jid,
     online: () => session().conn === 'online' && getXmpp() !== null,
-    transmit: transmitEncryptedText,
+    transmit: (item, mark) => (isQueuedChange(item) ? transmitChange(item, mark) : transmitEncryptedText(item, mark)),
     ensureBubble(item) {
       const account = session().jid
       if (!account) return
+      if (isQueuedChange(item)) {
+        const { change, to } = item
+        if (change.kind === 'reactions') showReactions(to, change.targetId, change.emojis)
+        return
+      }
       const own = findOwnMessage(item.id)
       if (own?.omemoError) {
         // It was sent, but the program died before saving the key to the archived copy. The queue still has its text.
@@ -81,10 +105,12 @@ function create(): TextOutbox {
       session().addMessage(ownMessageRecord(account, item, item.failed ? 'failed' : 'sending', item.error))
     },
     onGone(item, left) {
+      if (isQueuedChange(item)) return left ? applyOwnChange(item) : undefined
       const state: Partial<ChatMessage> = left ? reached(item) : { receipt: 'failed', sendError: 'Не отправилось' }
       session().patchOwnMessage(item.id, state)
     },
     onRetryLater(item) {
+      if (item.change) return
       session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
       progress().addLog(
         item.to,
@@ -93,10 +119,12 @@ function create(): TextOutbox {
       )
     },
     onTrustPending(item) {
+      if (item.change) return
       session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
       progress().addLog(item.to, 'Ждём подтверждения устройств', 'warn')
     },
     onFailed(item) {
+      if (isQueuedChange(item)) return onChangeFailed(item)
       const error = userErrorText(item.error ?? '', 'Не отправилось')
       session().patchOwnMessage(item.id, { receipt: 'failed', sendError: error })
       progress().finishError(item.to, error)

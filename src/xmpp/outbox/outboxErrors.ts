@@ -41,6 +41,9 @@ export class DeliveryUnconfirmed extends Error {
 /** The server or the room returned the stanza: sending it again automatically would end the same way. */
 export class DeliveryRefused extends Error {}
 
+/** Nobody keeps it for the recipient, who is away. */
+export class ReaderAway extends Error {}
+
 /** The server can't store the stanza now. Nobody got it, and it will be accepted once there is room again. */
 export class ServerFull extends Error {
   constructor() {

@@ -1,4 +1,5 @@
 import { bareJid, sameBareJid } from '@/core/jid'
+import { isRecord } from '@/core/json'
 import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 
 export interface ReplyTarget {
@@ -13,7 +14,16 @@ export interface Hold {
   for: 'trust' | 'reader' | 'keys' | 'disk' | 'serverDisk'
   /** The group member whose devices must be confirmed first. */
   member?: string
+  /** The reader was away, and nobody keeps it for him: it goes again when he is seen. */
+  away?: true
 }
+
+/** What happens to a message that was sent before. An own one is named by its id, and others as everybody knows them. */
+export type MessageChange =
+  | { kind: 'retract'; targetId: string }
+  | { kind: 'edit'; targetId: string; body: string }
+  /** All that the user reacts with; `before`: what the others see until then. */
+  | { kind: 'reactions'; targetId: string; emojis: readonly string[]; before: readonly string[] }
 
 /** One queued message. */
 export interface OutboxItem {
@@ -22,6 +32,8 @@ export interface OutboxItem {
   /** Bare JID of the peer or the room. */
   to: string
   body: string
+  /** In place of a text. */
+  change?: MessageChange
   ts: number
   replyTo?: ReplyTarget
   /** Failed attempts counted so far. */
@@ -52,7 +64,7 @@ const RETRY_CAP_MS = 120_000
 
 /** Only a message that was never written to the connection may later be sent once without encryption. */
 export const isPlaintextCandidate = (item: OutboxItem): boolean =>
-  item.wireAttempted === false && item.omemoBlocked === true && !item.replyTo
+  item.wireAttempted === false && item.omemoBlocked === true && !item.replyTo && !item.change
 
 export function retryDelayMs(attempts: number, rand: number): number {
   const n = Math.max(1, Math.floor(attempts))
@@ -86,31 +98,53 @@ export function resetItem(item: OutboxItem, now: number): OutboxItem {
 }
 
 /**
- * Whether the message waits for the user's decision about the recipient's devices. Until then it isn't tried, and holds
- * up no other, since the program's own messages need no decision. A group's message that waits for one member is tried
- * again and again.
+ * Whether the message waits for the user's decision about the recipient's devices, or for somebody to come back. Until
+ * then it isn't tried, and holds up no other, since the program's own messages need no decision. A group's message that
+ * waits for one member is tried again and again.
  */
-export const isParked = ({ held }: OutboxItem): boolean => held?.for === 'trust' && held.member === undefined
+export const isParked = ({ held }: OutboxItem): boolean =>
+  held?.away === true || (held?.for === 'trust' && held.member === undefined)
 
 /**
  * Whether only confirmed devices may get the message: so it is for what people write, not for the program's own
  * messages.
  */
-export const needsConfirmedReaders = ({ id, to, body }: OutboxItem, account: string): boolean =>
-  !sameBareJid(to, account) && !isHiddenProtocolBody(body, { id })
+export const needsConfirmedReaders = ({ id, to, body, change }: OutboxItem, account: string): boolean =>
+  !change && !sameBareJid(to, account) && !isHiddenProtocolBody(body, { id })
 
 export const unpark = (item: OutboxItem, now: number): OutboxItem => ({ ...item, held: undefined, nextAt: now })
 
+/** What goes one after the other: the texts of a chat, or the changes of one message. */
+export const laneOf = ({ to, change }: OutboxItem): string => (change ? `${to} ${change.targetId}` : to)
+
 /**
  * The next message of each chat, oldest first. One that waits for another attempt holds back the later ones, or they
- * would overtake it.
+ * would overtake it. A change only waits for the text that it names: a deletion mustn't stand behind later texts that
+ * can't leave.
  */
 export function nextItems(items: readonly OutboxItem[]): OutboxItem[] {
-  const chats = new Set<string>()
+  const queued = new Set(items.map(({ id }) => id))
+  const lanes = new Set<string>()
   return items
-    .filter((item) => !isParked(item) && item.nextAt < Infinity)
+    .filter((item) => !isParked(item) && item.nextAt < Infinity && !(item.change && queued.has(item.change.targetId)))
     .toSorted((a, b) => a.ts - b.ts)
-    .filter(({ to }) => !chats.has(to) && chats.add(to))
+    .filter((item) => !lanes.has(laneOf(item)) && lanes.add(laneOf(item)))
+}
+
+/** Whether the newer change makes the older one pointless. */
+const replaces = (newer: MessageChange, older: MessageChange): boolean =>
+  newer.targetId === older.targetId && (newer.kind === older.kind || newer.kind === 'retract')
+
+/** Adds a change. What it replaces leaves the queue: of edits and of reactions only the newest counts. */
+export function withNewest(items: readonly OutboxItem[], newest: OutboxItem & { change: MessageChange }): OutboxItem[] {
+  const replaced = items.filter(({ to, change }) => change && to === newest.to && replaces(newest.change, change))
+  const seen = replaced.find(({ change }) => change?.kind === 'reactions')?.change
+  const { change } = newest
+  const added =
+    change.kind === 'reactions' && seen?.kind === 'reactions'
+      ? { ...newest, change: { ...change, before: seen.before } }
+      : newest
+  return [...items.filter((item) => !replaced.includes(item)), added]
 }
 
 /** Replaces the item in its place or appends it. */
@@ -144,11 +178,19 @@ function loadHold({ held, awaitingTrust, waitsFor, member }: EarlierItem): Hold 
   return awaitingTrust ? { for: 'trust' } : undefined
 }
 
+function isChange(value: unknown): boolean {
+  if (!isRecord(value) || typeof value.targetId !== 'string') return false
+  const { kind, body, emojis, before } = value
+  const areTexts = (list: unknown) => Array.isArray(list) && list.every((emoji) => typeof emoji === 'string')
+  if (kind === 'reactions') return areTexts(emojis) && areTexts(before)
+  return kind === 'retract' || (kind === 'edit' && typeof body === 'string')
+}
+
 function loadItem(entry: unknown): OutboxItem[] {
   if (!entry || typeof entry !== 'object') return []
   const { awaitingTrust, waitsFor, member, ...item } = entry as EarlierItem
   if (typeof item.id !== 'string' || typeof item.to !== 'string' || typeof item.body !== 'string') return []
-  if (typeof item.ts !== 'number') return []
+  if (typeof item.ts !== 'number' || (item.change !== undefined && !isChange(item.change))) return []
   const attempts = typeof item.attempts === 'number' ? item.attempts : 0
   const error = typeof item.error === 'string' ? item.error : undefined // it is shown
   const held = loadHold({ ...item, awaitingTrust, waitsFor, member })

@@ -263,6 +263,42 @@ test.each([
   expect(sent).toEqual(order)
 })
 
+test('a change waits for the text that it names and for no other; of edits only the newest goes', async () => {
+  let isThere = false
+  start({
+    transmit: ({ id, change }) => {
+      if (!change && !isThere) return Promise.reject(new NoReadersYet('Нет ключей'))
+      sent.push(change ? `${change.kind} ${change.targetId}` : id)
+      return Promise.resolve()
+    },
+  })
+  outbox.enqueue(text('m1'))
+  await outbox.flush()
+  outbox.change('bob@a.test', { kind: 'reactions', targetId: 'm1', emojis: ['🔥'], before: [] }, 2)
+  outbox.change('bob@a.test', { kind: 'retract', targetId: 'm0' }, 3)
+  await outbox.flush()
+  expect(sent).toEqual(['retract m0'])
+  state.online = false
+  for (const body of ['раз', 'два']) outbox.change('bob@a.test', { kind: 'edit', targetId: 'm1', body }, 4)
+  outbox.stop()
+  start({ transmit: ({ id, change }) => Promise.resolve(void sent.push(change?.kind === 'edit' ? change.body : id)) })
+  expect(useTextOutbox.getState().changes).toMatchObject({ m1: { change: { body: 'два' }, phase: 'waiting' } })
+  state.online = isThere = true
+  void outbox.flush()
+  await vi.runAllTimersAsync()
+  expect(sent).toEqual(['retract m0', 'm1', expect.stringMatching(/^rx/), 'два'])
+})
+
+test('who deletes a chat still has his deletions sent', () => {
+  state.online = false
+  start()
+  outbox.enqueue(text('m1'))
+  outbox.change('bob@a.test', { kind: 'edit', targetId: 'm0', body: 'раз' }, 2)
+  outbox.change('bob@a.test', { kind: 'retract', targetId: 'm2' }, 2)
+  expect(outbox.dropChat('bob@a.test')).toBe(2)
+  expect(outbox.items()).toMatchObject([{ change: { kind: 'retract', targetId: 'm2' } }])
+})
+
 test('what earlier versions stored about a wait is read', () => {
   const stored = [
     text('m1', { awaitingTrust: true } as object),
@@ -456,6 +492,28 @@ test('a text that one tab sent stays gone, whatever a second tab had found and d
   start()
   await outbox.flush()
   expect(sent).toEqual(['m1'])
+})
+
+test('a tab that takes over sends what the other one left, in the order of writing', async () => {
+  state.online = false
+  const first = start()
+  first.enqueue(text('m1'))
+  let hasKeys = false
+  const second = start({
+    transmit: ({ id }) => {
+      if (hasKeys) return Promise.resolve(void sent.push(id))
+      hasKeys = true // the other tab was closed a moment ago
+      void second.takeOver()
+      return Promise.reject(new ConnectionChanged())
+    },
+  })
+  first.enqueue(text('m2')) // while both are open
+  first.stop()
+  state.online = true
+  second.enqueue(text('m3'))
+  void second.flush()
+  await vi.runAllTimersAsync()
+  expect(sent).toEqual(['m1', 'm2', 'm3'])
 })
 
 /** What an earlier run left, and a database that answers when told to. */

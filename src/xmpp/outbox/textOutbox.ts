@@ -1,11 +1,15 @@
+import { makeId } from '@/core/ids'
 import { bareJid, sameBareJid } from '@/core/jid'
+import { isRoomJid } from '@/core/session/contactOf'
 import { StanzaTooLarge } from '@/xmpp/client/frameSize'
 import { afterFailure } from '@/xmpp/outbox/afterFailure'
 import { type Gone, keepTexts, type KeptTexts } from '@/xmpp/outbox/keptTexts'
 import {
   isParked,
   isPlaintextCandidate,
+  laneOf,
   loadOutbox,
+  type MessageChange,
   needsConfirmedReaders,
   nextItems,
   OUTBOX_BODY_LIMIT,
@@ -15,9 +19,10 @@ import {
   resetItem,
   unpark,
   upsertItem,
+  withNewest,
   type OutboxItem,
 } from '@/xmpp/outbox/outboxItems'
-import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
+import { NO_CHANGES, useTextOutbox, type WaitingChange } from '@/xmpp/outbox/outboxStore'
 import { browserDatabase, type RecordDatabase } from '@/xmpp/outbox/queueCopies'
 import { textTurns } from '@/xmpp/outbox/textTurns'
 
@@ -29,11 +34,17 @@ import { textTurns } from '@/xmpp/outbox/textTurns'
  *   4. no other message is being written to the connection, and everybody for whom it was encrypted may still read it
  *      (`mayBeWritten`).
  * After a failure it waits for what it lacks (afterFailure.ts). Changed devices and decisions only wake what waits.
+ * Deletions, edits and reactions go the same way, each behind the text that it names.
  */
 
 const DEFER_MS = 400
 const RESUME_MS = 300
 const RESUME_SPREAD_MS = 1200
+/** Whoever comes online can't read before his keys and the last messages are loaded. */
+const SEEN_MS = 10_000
+/** The server may return a reaction a minute after it took it. Nobody reacts to more messages in that time. */
+const REACTIONS_KEPT = 100
+const IDS: Record<MessageChange['kind'], string> = { retract: 'rt', edit: 'ed', reactions: 'rx' }
 
 /**
  * To be called once, right before a message is written to the connection; answers whether it may be. `mayStillGo` tells
@@ -73,6 +84,12 @@ let activeOutbox: TextOutbox | undefined
 
 export const activeTextOutbox = (): TextOutbox | undefined => activeOutbox
 
+/** The queue of the signed-in account. */
+export function requireOutbox(): TextOutbox {
+  if (!activeOutbox?.account()) throw new Error('Not connected')
+  return activeOutbox
+}
+
 /** The persistent queue of one account's outgoing messages. It decides when; `transmit` does the sending. */
 export function createTextOutbox(hooks: OutboxHooks) {
   const now = () => hooks.now?.() ?? Date.now()
@@ -87,6 +104,10 @@ export function createTextOutbox(hooks: OutboxHooks) {
    * `isWritten`: the message was written, and the server hasn't confirmed it yet.
    */
   const underway = new Map<string, { hasNews: boolean; isWritten: boolean }>()
+  /** Set while the stored queue is read once more: nothing may overtake what another tab left there. */
+  let handover: Promise<void> | undefined
+  /** The last reactions that were sent, each message's newest. */
+  const reacted = new Map<string, OutboxItem>()
   let resumeTimer: ReturnType<typeof setTimeout> | undefined
   let wasOnline = false
 
@@ -99,21 +120,26 @@ export function createTextOutbox(hooks: OutboxHooks) {
     online: () => hooks.online(),
     now,
     next: () => nextItems(items()).filter(({ id }) => !underway.has(id)),
-    reading: () => texts?.reading(),
+    reading: () => handover ?? texts?.reading(),
     attempt,
   })
 
   function publish(): void {
     const online = hooks.online()
-    const first = new Map(nextItems(items()).map((item) => [item.to, item]))
+    const first = new Map(nextItems(items()).map((item) => [laneOf(item), item]))
     const phaseOf = (item: OutboxItem) => {
       const phase = outboxPhase(item, underway.has(item.id), online)
       // It waits for the same as the one before it in its chat.
-      return phase === 'waiting' && online ? (first.get(item.to)?.held?.for ?? phase) : phase
+      return phase === 'waiting' && online ? (first.get(laneOf(item))?.held?.for ?? phase) : phase
     }
-    const phases = items().map((item) => [item, phaseOf(item)] as const)
+    const all = items().map((item) => [item, phaseOf(item)] as const)
+    const phases = all.filter(([{ change }]) => !change)
+    const changes = all.flatMap(([{ id, change, error }, phase]): [string, WaitingChange][] =>
+      !change || change.kind === 'reactions' ? [] : [[change.targetId, { id, change, phase, error }]],
+    )
     useTextOutbox.setState(
       {
+        changes: changes.length > 0 ? Object.fromEntries(changes) : NO_CHANGES,
         phase: Object.fromEntries(phases.map(([{ id }, phase]) => [id, phase])),
         plaintextCandidates: Object.fromEntries(
           phases.flatMap(([item, phase]) =>
@@ -121,7 +147,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
           ),
         ),
         trustPending: Object.fromEntries(
-          phases.flatMap(([{ id, to }, phase]) => (phase === 'trust' ? [[id, to]] : [])),
+          all.flatMap(([{ id, to, change }, phase]) => (phase === 'trust' ? [[change?.targetId ?? id, to]] : [])),
         ),
       },
       true,
@@ -136,6 +162,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     if (account === (texts?.account ?? '')) return texts
     texts?.close()
     texts = account ? keepTexts(account, storage, database) : undefined
+    reacted.clear()
     if (texts) void showNewest(texts)
     for (const item of items()) hooks.ensureBubble(item)
     publish()
@@ -150,6 +177,14 @@ export function createTextOutbox(hooks: OutboxHooks) {
     for (const item of items()) hooks.ensureBubble(item)
     publish()
     if (hooks.online()) resumeTrust()
+  }
+
+  /** Reads the stored queue as a start does. */
+  async function loadAnew(): Promise<void> {
+    await texts?.saved()
+    texts?.close()
+    texts = undefined
+    await current()?.reading()
   }
 
   /** The last check before an encrypted message is written to the connection. */
@@ -185,6 +220,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
       })
       while (kept().reading()) await kept().reading()
       kept().noteLeft(item.id)
+      if (item.change?.kind === 'reactions') noteReacted(item)
     } catch (error) {
       if (isStillWanted()) settleFailure(item.id, error, running.hasNews)
     } finally {
@@ -192,6 +228,12 @@ export function createTextOutbox(hooks: OutboxHooks) {
       underway.delete(item.id)
       publish()
     }
+  }
+
+  function noteReacted(item: OutboxItem): void {
+    reacted.delete(laneOf(item)) // so that it becomes the last
+    reacted.set(laneOf(item), item)
+    if (reacted.size > REACTIONS_KEPT) reacted.delete(reacted.keys().next().value!)
   }
 
   function settleFailure(id: string, error: unknown, hasNews: boolean): void {
@@ -207,9 +249,11 @@ export function createTextOutbox(hooks: OutboxHooks) {
   }
 
   /** Wakes messages that wait for a decision, a reader or another tab: all, or those to one peer. */
-  function resumeTrust(peer?: string): void {
+  const resumeTrust = (peer?: string) =>
+    resume((item) => !item.held?.away && (peer === undefined || sameBareJid(item.to, peer)))
+
+  function resume(isMeant: (item: OutboxItem) => boolean, pause = 0): void {
     const kept = current()
-    const isMeant = ({ to }: OutboxItem) => peer === undefined || bareJid(to) === bareJid(peer)
     for (const item of items().filter(isMeant)) {
       const running = underway.get(item.id)
       if (running) running.hasNews = true
@@ -217,8 +261,9 @@ export function createTextOutbox(hooks: OutboxHooks) {
     const resumes = (item: OutboxItem) =>
       (item.held || item.nextAt === Infinity) && !item.failed && !underway.has(item.id) && isMeant(item)
     if (!items().some(resumes)) return
-    const resume = (item: OutboxItem) => (isParked(item) ? unpark(item, now()) : { ...item, nextAt: now() })
-    kept?.replace(items().map((item) => (resumes(item) ? resume(item) : item)))
+    const due = now() + pause
+    const wake = (item: OutboxItem) => (isParked(item) ? unpark(item, due) : { ...item, nextAt: due })
+    kept?.replace(items().map((item) => (resumes(item) ? wake(item) : item)))
     publish()
     void flush()
   }
@@ -246,16 +291,28 @@ export function createTextOutbox(hooks: OutboxHooks) {
   }
 
   const outbox = {
+    account: (): string | undefined => current()?.account,
     /** Queues a message without sending it. */
     enqueue(item: OutboxItem): void {
       const kept = current()
       if (!kept) return
       kept.claim(item.id)
       const next = upsertItem(items(), { ...item, body: item.body.slice(0, OUTBOX_BODY_LIMIT) })
-      const pushedOut = next.slice(0, Math.max(0, next.length - OUTBOX_ITEM_LIMIT))
-      kept.replace(next.slice(pushedOut.length))
+      const queued = next.filter(({ change }) => !change)
+      const pushedOut = new Set(queued.slice(0, Math.max(0, queued.length - OUTBOX_ITEM_LIMIT)))
+      kept.replace(next.filter((item) => !pushedOut.has(item)))
       publish()
       for (const lost of pushedOut) hooks.onFailed?.({ ...lost, failed: true })
+    },
+    /** Sends a deletion, an edit or reactions, now or with a later connection. */
+    change(to: string, change: MessageChange, ts: number, pause = 0): void {
+      const kept = current()
+      if (!kept) return
+      const id = makeId(IDS[change.kind])
+      const item = { id, to, body: '', change, ts, attempts: 0, nextAt: pause && now() + pause, wireAttempted: false }
+      kept.replace(withNewest(items(), item))
+      publish()
+      void flush(laneOf(item))
     },
     flush,
     has: (id: string): boolean => current()?.find(id) !== undefined,
@@ -272,9 +329,26 @@ export function createTextOutbox(hooks: OutboxHooks) {
       publish()
     },
     resumeTrust,
+    /** Somebody came online: what was returned while he was away goes again. */
+    noteSeen: (peer: string): void =>
+      resume(({ to, change }) => change?.kind === 'reactions' && sameBareJid(to, peer), SEEN_MS),
+    /** The server returned a stanza that it had taken: the reader's device never came back for it, or came anew. */
+    noteReturned(id: string): void {
+      const item = [...reacted.values()].find((sent) => sent.id === id)
+      if (!item?.change || !current() || items().some((other) => laneOf(other) === laneOf(item))) return
+      reacted.delete(laneOf(item))
+      outbox.change(item.to, item.change, item.ts, SEEN_MS)
+    },
     /** The keys are loaded: wakes messages that wait for them. */
     resumeKeys(): void {
       if (items().some(({ held }) => held?.for === 'keys')) resumeTrust()
+    },
+    /** This tab sends for the others from now on: takes in what they left, and tries all of it. */
+    async takeOver(): Promise<void> {
+      handover ??= loadAnew().finally(() => (handover = undefined))
+      await handover
+      resumeTrust()
+      await flush()
     },
     /** Another tab changed the stored queue: follows it. */
     lookElsewhere(): void {
@@ -335,15 +409,21 @@ export function createTextOutbox(hooks: OutboxHooks) {
       const item = kept?.find(id)
       if (!kept || !item) return 'none'
       const answer = mayHaveLeft(item) ? 'inflight' : 'queued'
-      kept.replace(items().filter((item) => item.id !== id))
+      const isMoot = ({ change }: OutboxItem) => answer === 'queued' && change?.targetId === id
+      kept.replace(items().filter((item) => item.id !== id && !isMoot(item)))
       publish()
       turns.wakeForNext() // the next ones needn't wait for its pause
       return answer
     },
-    /** Answers how many messages were dropped. */
+    /**
+     * Answers how many messages were dropped. Whoever deletes a chat wants its deletions all the more: the other one
+     * still has those texts. Nothing leaves for a group that one isn't in.
+     */
     dropChat(peer: string): number {
       const before = current()?.items() ?? []
-      const remaining = before.filter((item) => bareJid(item.to) !== bareJid(peer))
+      const stays = ({ to, change }: OutboxItem) =>
+        !sameBareJid(to, peer) || (change?.kind === 'retract' && !isRoomJid(peer))
+      const remaining = before.filter(stays)
       if (remaining.length === before.length) return 0
       texts?.replace(remaining)
       publish()

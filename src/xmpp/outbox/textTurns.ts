@@ -1,5 +1,5 @@
 import { taskQueue } from '@/core/taskQueue'
-import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { laneOf, type OutboxItem } from '@/xmpp/outbox/outboxItems'
 
 export interface TurnHooks {
   /** The account of the current queue. */
@@ -19,7 +19,7 @@ export interface TurnHooks {
  * for another: only writing to the connection is done for one message at a time.
  */
 export function textTurns(hooks: TurnHooks) {
-  /** Chats whose messages are being sent, by account and chat. */
+  /** Chats whose messages are being sent, by account and chat; changes by message. */
   const served = new Map<string, Promise<void>>()
   /** One at a time, so that a message that makes the server close the connection takes no other along. */
   const onTheLine = taskQueue()
@@ -28,12 +28,12 @@ export function textTurns(hooks: TurnHooks) {
   const keyOf = (chat: string) => `${hooks.account()} ${chat}`
   const due = () => hooks.next().filter(({ nextAt }) => nextAt <= hooks.now())
 
-  async function serve(chat: string, key: string): Promise<void> {
+  async function serve(lane: string, key: string): Promise<void> {
     const owner = hooks.account()
     try {
       for (;;) {
         while (hooks.reading()) await hooks.reading()
-        const item = hooks.account() === owner ? due().find(({ to }) => to === chat) : undefined
+        const item = hooks.account() === owner ? due().find((next) => laneOf(next) === lane) : undefined
         if (!item || !hooks.online()) return
         await hooks.attempt(item)
       }
@@ -46,7 +46,7 @@ export function textTurns(hooks: TurnHooks) {
   function wakeForNext(): void {
     clearTimeout(timer)
     if (!hooks.online()) return
-    const waiting = hooks.next().filter(({ to }) => !served.has(keyOf(to)))
+    const waiting = hooks.next().filter((item) => !served.has(keyOf(laneOf(item))))
     const next = Math.min(...waiting.map(({ nextAt }) => nextAt))
     if (Number.isFinite(next)) timer = setTimeout(() => void begin(), Math.max(0, next - hooks.now()))
   }
@@ -54,13 +54,13 @@ export function textTurns(hooks: TurnHooks) {
   /** Sends what is due. Settles once nothing more is: in that chat, or in all of them. */
   async function begin(chat?: string): Promise<void> {
     while (hooks.reading()) await hooks.reading()
-    for (const { to } of hooks.online() ? due() : []) {
-      const key = keyOf(to)
+    for (const lane of hooks.online() ? due().map(laneOf) : []) {
+      const key = keyOf(lane)
       // Noted before it starts, or anything that it triggers could start a second one.
       if (!served.has(key))
         served.set(
           key,
-          Promise.resolve().then(() => serve(to, key)),
+          Promise.resolve().then(() => serve(lane, key)),
         )
     }
     wakeForNext()

@@ -1,4 +1,5 @@
-import { bareJid } from '@/core/jid'
+import { onAnnounced } from '@/core/appBus'
+import { bareJid, sameBareJid } from '@/core/jid'
 import { serverNow } from '@/core/serverTime'
 import { flushFileOutbox } from '@/xmpp/ports'
 
@@ -15,13 +16,29 @@ interface Review {
 /** A dialog may lie over a list in which the user decides too. */
 const reviews = new Set<Review>()
 
+/** A list may stay open for hours after the last decision. */
+const NEXT_DECISION_MS = 15_000
+
 /** To be called when the list is shown; the returned function, when it closes. */
 export function beginReview(room: string): () => void {
   const review = { room: bareJid(room), since: serverNow() }
-  reviews.add(review)
-  return () => {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const end = () => {
     reviews.delete(review)
     void flushFileOutbox()
+  }
+  const stop = onAnnounced('tremzor-room-recipients', (decided) => {
+    if (!sameBareJid(decided.room, room)) return
+    review.since = serverNow()
+    reviews.add(review)
+    clearTimeout(timer)
+    timer = setTimeout(end, NEXT_DECISION_MS)
+  })
+  reviews.add(review)
+  return () => {
+    stop()
+    clearTimeout(timer)
+    end()
   }
 }
 

@@ -1,12 +1,24 @@
 import { conversationKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
+import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
+import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { waitingFiles } from '@/xmpp/ports'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
-/** Sends a failed message again. The chat shows how that ends. */
+/** Tries the deletion or edit of a message once more; false when there is none. */
+function retryChange(id: string): boolean {
+  const waiting = useTextOutbox.getState().changes[id]
+  if (!waiting) return false
+  activeTextOutbox()?.retryNow(waiting.id)
+  void activeTextOutbox()?.flush()
+  return true
+}
+
+/** Sends a failed message again, or what was to change it. The chat shows how that ends. */
 export async function retryChatMessage(id: string, peer: string): Promise<void> {
+  if (retryChange(id)) return
   const message = findOwnMessage(id, peer)
   if (!message) {
     const conversation = conversationKey(useSession.getState().jid ?? '', peer)

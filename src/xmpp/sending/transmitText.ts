@@ -22,7 +22,7 @@ import {
   TextOmemoUnavailable,
 } from '@/xmpp/outbox/outboxErrors'
 import { needsConfirmedReaders, type OutboxItem } from '@/xmpp/outbox/outboxItems'
-import type { MarkWireAttempted } from '@/xmpp/outbox/textOutbox'
+import { activeTextOutbox, type MarkWireAttempted } from '@/xmpp/outbox/textOutbox'
 import { encryption, type EncryptOptions, type EncryptRefusal, roomRecipients, type Sealed } from '@/xmpp/ports'
 import { noteWrittenTo } from '@/xmpp/roster/familiarNames'
 import { sendChatState } from '@/xmpp/sending/chatState'
@@ -84,10 +84,15 @@ function encryptOptions(item: OutboxItem, account: string, group: boolean, queue
  * Whether encryption refused only because it is too early: the readers have no keys yet, or the user allowed nobody in
  * the room.
  */
-const lacksReaders = ({ to }: OutboxItem, account: string, { reason }: EncryptRefusal): boolean =>
+const lacksReaders = ({ to }: Pick<OutboxItem, 'to'>, account: string, { reason }: EncryptRefusal): boolean =>
   reason === 'no_devices' || (reason === 'no_trusted' && isRoomJid(to) && !allowedPeople(account, to).length)
 
-async function seal(item: OutboxItem, account: string, options: EncryptOptions): Promise<Sealed> {
+/** Encrypts what a queued message says. Fails with what it must wait for. */
+export async function seal(
+  item: Pick<OutboxItem, 'to' | 'body'>,
+  account: string,
+  options: EncryptOptions,
+): Promise<Sealed> {
   const answer = await encryption.encryptMessage(bareJid(item.to), item.body, options)
   if (answer.ok) return answer
   if (answer.mustConfirm) throw new TextOmemoTrustRequired('Подтвердите устройства собеседника для отправки.')
@@ -99,10 +104,23 @@ async function seal(item: OutboxItem, account: string, options: EncryptOptions):
   throw isRoomJid(item.to) && answer.reason === 'no_session' ? new NoReadersYet(why) : new TextOmemoUnavailable(why)
 }
 
-/** Tries to take the keys over: the other window may be closed by now. */
+/** Tries to take the keys over: the other window may be closed by now. What it left goes first. */
 async function takeKeysOver(account: string): Promise<void> {
   await encryption.init(account).catch(() => {}) // the other window still has them
-  if (encryption.canEncrypt()) keysTaken.tell()
+  if (!encryption.canEncrypt()) return
+  void activeTextOutbox()?.takeOver()
+  keysTaken.tell()
+}
+
+/** Fails with what must happen before a queued message can be encrypted. */
+export async function demandKeys(account: string): Promise<void> {
+  if (encryption.canEncrypt()) return
+  if (keysPlace().elsewhere) await takeKeysOver(bareJid(account))
+  if (encryption.canEncrypt()) throw new ConnectionChanged()
+  if (keysPlace().elsewhere) throw new KeysElsewhere(KEYS_ELSEWHERE)
+  if (keysPlace().inConflict) throw new Error(KEYS_CONFLICT)
+  if (encryption.areKeysUnsaved()) throw new KeysNotSaved()
+  throw new KeysNotLoaded('🔒 Шифрование пока недоступно. Сообщение сохранено, повторим отправку автоматически.')
 }
 
 async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted): Promise<void> {
@@ -134,14 +152,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
   })
   progress.startSend(peer, id, 'Шифрование OMEMO...', group ? 'Групповой чат' : 'Личный чат')
   progress.addLog(peer, `Инициализация отправки id=${id}`)
-  if (!encryption.canEncrypt() && keysPlace().elsewhere) await takeKeysOver(bareJid(account))
-  if (!encryption.canEncrypt()) {
-    log.error('msg', 'SEND_ABORT omemo not ready', { id })
-    if (keysPlace().elsewhere) throw new KeysElsewhere(KEYS_ELSEWHERE)
-    if (keysPlace().inConflict) throw new Error(KEYS_CONFLICT)
-    if (encryption.areKeysUnsaved()) throw new KeysNotSaved()
-    throw new KeysNotLoaded('🔒 Шифрование пока недоступно. Сообщение сохранено, повторим отправку автоматически.')
-  }
+  await demandKeys(account)
   progress.updateStage(peer, 'encrypting', 'Шифрование OMEMO...', 'Генерация ключей шифрования')
   progress.addLog(peer, `Шифрование сообщения (${item.body.length} симв.) для устройств ${peer}`)
   log.marker('SEND_OMEMO_TRY', { id, peer, group })
@@ -196,15 +207,22 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
   log.marker('SEND_END', { id })
 }
 
-/** One attempt to send a message, encrypted. Resolves when the server has it. */
-export async function transmitEncryptedText(item: OutboxItem, markWireAttempted?: MarkWireAttempted): Promise<void> {
+/** If the connection was lost, that is the reason, whatever the failed step says: the next one may succeed. */
+export async function unlessLineBreaks<T>(attempt: () => Promise<T>): Promise<T> {
   const client = getXmpp()
   try {
-    await transmit(item, markWireAttempted)
+    return await attempt()
   } catch (failure) {
-    // If the connection was lost, that is the reason, whatever the failed step says: the next one may succeed.
     const lost = client !== null && getXmpp() !== client && !(failure instanceof DeliveryUnconfirmed)
-    const error = lost ? new ConnectionChanged() : failure
+    throw lost ? new ConnectionChanged() : failure
+  }
+}
+
+/** One attempt to send a message, encrypted. Resolves when the server has it. */
+export async function transmitEncryptedText(item: OutboxItem, markWireAttempted?: MarkWireAttempted): Promise<void> {
+  try {
+    await unlessLineBreaks(() => transmit(item, markWireAttempted))
+  } catch (error) {
     const message = error instanceof Error ? error.message : String(error)
     sendProgressStore.getState().addLog(item.to, `Не ушло: ${message}`, 'warn')
     log.warn('msg', 'SEND_ATTEMPT_FAIL', { id: item.id, error: message, attempt: item.attempts + 1 })

@@ -28,7 +28,8 @@ import {
 } from '@/xmpp/client/sessionRuntime'
 import { listStoredChats, onLocalHistoryReady, waitForLocalHistory } from '@/xmpp/history/localHistory'
 import { applyPendingMdsWhenHistoryReady, readMdsAtLogin } from '@/xmpp/markers/displayedSync'
-import { encryption, flushFileOutbox, recordSessionBind, signalMode } from '@/xmpp/ports'
+import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
+import { encryption, flushFileOutbox, recordSessionBind, signalMode, waitingFiles } from '@/xmpp/ports'
 import { loadBookmarksAndJoin } from '@/xmpp/rooms/bookmarks'
 import { createRosterLoader } from '@/xmpp/roster/rosterLoader'
 import { noteStoreAccount } from '@/xmpp/session/accountReset'
@@ -42,6 +43,8 @@ const HISTORY_WAIT_MS = 5000
 const KEYS_FIRST_PAUSE_MS = 2000
 const KEYS_LONGEST_PAUSE_MS = 60_000
 const LET_GO_MS = 1000
+/** A page that is only loaded anew has its keys again within that time. */
+const FREE_LOOK_MS = 15_000
 
 /**
  * Sets up a session that came online, once per client. After every wait it checks that the session is still current;
@@ -180,20 +183,26 @@ const userInput = () =>
 
 /**
  * Resolves when the user opens this window, perhaps after closing the other one, which releases the keys a moment
- * later. In the background, this window would take the keys while the other one is only reloading.
+ * later. In the background, this window would take the keys while the other one is only reloading: there it waits until
+ * they were free twice.
  */
-async function broughtToFront(): Promise<void> {
+async function otherWindowLeft(account: string): Promise<void> {
   await new Promise<void>((resolve) => {
     const come = () => {
-      if (document.hidden) return
-      stop()
-      resolve()
+      if (!document.hidden) leave()
     }
+    let wasFree = false
+    const look = setInterval(() => {
+      const note = (isFree: boolean) => (isFree && wasFree ? leave() : void (wasFree = isFree))
+      void encryption.areKeysFree(account).then(note, () => {})
+    }, FREE_LOOK_MS)
     const stopTaken = keysTaken.subscribe(come)
-    const stop = () => {
+    const leave = () => {
+      clearInterval(look)
       stopTaken()
       window.removeEventListener('focus', come)
       document.removeEventListener('visibilitychange', come)
+      resolve()
     }
     window.addEventListener('focus', come)
     document.addEventListener('visibilitychange', come)
@@ -201,10 +210,11 @@ async function broughtToFront(): Promise<void> {
   if (!encryption.isReady()) await wait(LET_GO_MS)
 }
 
-const nextTry: Record<Exclude<KeysState, 'loaded' | 'impossible'>, (pause: number) => Promise<unknown>> = {
+type NextTry = (pause: number, account: string) => Promise<unknown>
+const nextTry: Record<Exclude<KeysState, 'loaded' | 'impossible'>, NextTry> = {
   failed: wait,
   unanswered: userInput,
-  elsewhere: broughtToFront,
+  elsewhere: (_pause, account) => otherWindowLeft(account),
 }
 
 /** Loads the keys later, after a busy device or a slow server made it fail: the connection may last for days. */
@@ -217,11 +227,14 @@ async function loadKeysLater(
   let keys = state
   for (let pause = KEYS_FIRST_PAUSE_MS; keys !== 'loaded'; pause = Math.min(pause * 2, KEYS_LONGEST_PAUSE_MS)) {
     if (keys === 'impossible') return
-    await nextTry[keys](pause)
+    await nextTry[keys](pause, bareJid(fullJid))
     if (!isCurrentSession(session)) return
     keys = await loadKeys(session, bareJid(fullJid))
   }
   session.encryptionReady = true
+  // Another tab may have had the keys, and left what it couldn't send.
+  void activeTextOutbox()?.takeOver()
+  void waitingFiles.takeOver()
   if (TRIED_AGAIN.includes(useSession.getState().error)) useSession.getState().setOnline(fullJid)
   await step(session, 'late-mam-error', 'mam', 'catch-up failed', async () => {
     await Promise.all([rosterLoaded, waitForLocalHistory(HISTORY_WAIT_MS)])

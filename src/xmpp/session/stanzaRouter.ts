@@ -15,6 +15,7 @@ import { callIqTakers, control, eventTakers, isPlainRoomInvite, link, messageTak
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { handleSubscriptionPresence } from '@/xmpp/roster/subscriptions'
+import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { hasReactions } from '@/xmpp/sending/reactions'
 import { arrivedAt, noteArrival } from '@/xmpp/session/arrivalTimes'
 import { inCallOrder } from '@/xmpp/session/callControls'
@@ -163,6 +164,7 @@ function routePresence(presence: Element): void {
   if (!jidResource(from)) return
   if (!type || type === 'available') {
     useSession.getState().setResourceOnline(from, true)
+    activeTextOutbox()?.noteSeen(from)
     log.debug('xmpp', 'presence online', { from })
   } else if (type === 'unavailable' || type === 'error' || type === 'unsubscribe') {
     useSession.getState().setResourceOnline(from, false)

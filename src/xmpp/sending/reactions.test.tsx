@@ -1,24 +1,35 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
-import { control } from '@/xmpp/ports'
+import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
+import { control, encryption } from '@/xmpp/ports'
 import { parseReactions, toggleReaction } from '@/xmpp/sending/reactions'
+import { markMucSendReady } from '@/xmpp/rooms/roomState'
 import { plug } from '@/xmpp/testing/plug'
 
 const me = 'anna@kavinta.test'
 const peer = 'boris@kavinta.test'
+const room = 'club@groups.kavinta.test'
 const message: ChatMessage = { id: 'm1', from: peer, to: me, body: 'Привет', ts: 1, mine: false }
 const mine = () => useSession.getState().getMyReactions(peer, message)
+
+async function react(chat: string, to: ChatMessage, emoji: string): Promise<void> {
+  toggleReaction(chat, to, emoji)
+  await getTextOutbox().flush()
+}
 
 const sent: Element[] = []
 /** What the server says to a ping behind each reaction. */
 let answer: () => Promise<void>
 let hear: (stanza: Element) => void
 beforeEach(() => {
+  getTextOutbox()
+  markMucSendReady(room)
+  plug(encryption.canEncrypt, () => true)
   sent.length = 0
   answer = () => Promise.resolve()
   const send = (message: Element) => Promise.resolve(void sent.push(message))
@@ -29,17 +40,18 @@ beforeEach(() => {
   useSession.getState().addMessage(message)
 })
 afterEach(() => {
+  getTextOutbox().clear()
   setXmpp(null)
   useSession.getState().reset()
 })
 
 test('sends the whole own set sealed; an empty one takes everything back', async () => {
   plug(control.seal, (kind, to, type, child) => Promise.resolve([xml('sealed', { kind, to, type }, child)]))
-  await toggleReaction(`${peer}/phone`, message, '🔥')
-  await toggleReaction(peer, message, '👍')
+  await react(`${peer}/phone`, message, '🔥')
+  await react(peer, message, '👍')
   expect(mine()).toEqual(['🔥', '👍'])
-  await toggleReaction(peer, message, '🔥')
-  await toggleReaction(peer, message, '👍')
+  await react(peer, message, '🔥')
+  await react(peer, message, '👍')
   expect(mine()).toEqual([])
 
   const texts = sent.map((message) =>
@@ -52,7 +64,6 @@ test('sends the whole own set sealed; an empty one takes everything back', async
 })
 
 test('where a group has two texts under one id, a reaction names the one that is meant by the room’s own', async () => {
-  const room = 'club@groups.kavinta.test'
   plug(control.seal, (_kind, _to, _type, child) => Promise.resolve([child]))
   const said = (mucNick: string, id: string): ChatMessage => {
     const stanzaIds = [{ by: room, id: `${mucNick} ${id}` }]
@@ -61,12 +72,12 @@ test('where a group has two texts under one id, a reaction names the one that is
   const texts = [said('Борис', 'm1'), said('Спам', 'm1'), said('Борис', 'm2')]
   useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group' }])
   useSession.getState().prependMessages(room, texts)
-  for (const text of texts) await toggleReaction(room, text, '🔥')
+  for (const text of texts) await react(room, text, '🔥')
   // Under the nick of the first one too: of these two one goes by the room's id here, and on other devices the other.
   const again = { ...said('Борис', 'm2'), body: 'Спам', stanzaIds: [{ by: room, id: 's' }] }
   useSession.getState().prependMessages(room, [again])
   for (const text of messagesWith(room).filter(({ originId, id }) => (originId ?? id) === 'm2'))
-    await toggleReaction(room, text, '👍')
+    await react(room, text, '👍')
   const named = sent.map((stanza) => stanza.getChild('reactions')?.attrs.id)
   expect([named.slice(0, 3), new Set(named.slice(3))]).toEqual([
     ['Борис m1', 'Спам m1', 'm2'],
@@ -74,45 +85,54 @@ test('where a group has two texts under one id, a reaction names the one that is
   ])
 })
 
-test('a reaction that cannot be sealed disappears again', async () => {
-  const failed = expect(toggleReaction(peer, message, '🔥')).rejects.toThrow()
-  expect(mine()).toEqual(['🔥'])
-  await failed
-  expect(mine()).toEqual([])
-  expect(sent).toEqual([])
-})
-
-test('reactions on a dead line disappear again, all of them, and say so', async () => {
+test('reactions on a dead line stay and go with the next connection: of each message only the newest set', async () => {
   plug(control.seal, (_kind, _to, _type, child) => Promise.resolve([child]))
-  await toggleReaction(peer, message, '🪐')
   answer = () => Promise.reject(new Error('timeout'))
-  const lost = ['🔥', '👍', '🪐'].map((emoji) => toggleReaction(peer, message, emoji))
-  expect(mine()).toEqual(['🔥', '👍'])
-  for (const each of lost) await expect(each).rejects.toThrow('Реакция не отправлена. Проверьте связь.')
-  expect(mine()).toEqual(['🪐'])
+  for (const emoji of ['🔥', '👍', '🔥']) toggleReaction(peer, message, emoji)
+  expect(mine()).toEqual(['👍'])
+  useSession.setState({ conn: 'connecting' })
+  await getTextOutbox().flush()
+  expect(sent).toEqual([])
+  answer = () => Promise.resolve()
+  useSession.getState().setOnline(`${me}/desk`)
+  await getTextOutbox().flush()
+  expect(sent.map((stanza) => stanza.getChild('reactions')!.children.join(''))).toEqual(['<reaction>👍</reaction>'])
 })
 
-test('whoever is away gets no reaction, and it stays all the same; where a group takes none it goes', async () => {
+const returned = (reason: string) => () => {
+  const { to, id } = sent.at(-1)!.attrs
+  hear(xml('message', { type: 'error', from: to, id }, xml('error', {}, xml(reason))))
+  return Promise.resolve()
+}
+
+test('whoever is away gets a reaction once he is seen', async () => {
+  vi.useFakeTimers()
   plug(control.seal, (_kind, _to, _type, child) => Promise.resolve([child]))
-  answer = () => {
-    const { to, id } = sent.at(-1)!.attrs
-    hear(xml('message', { type: 'error', from: to, id }, xml('error', {}, xml('service-unavailable'))))
-    return Promise.resolve()
-  }
-  await toggleReaction(peer, message, '🔥')
-  expect(mine()).toEqual(['🔥'])
-  useSession.getState().setContacts([{ jid: peer, name: 'Клуб', kind: 'group' }])
-  await expect(toggleReaction(peer, message, '👍')).rejects.toThrow('Не отправилось')
-  expect(mine()).toEqual(['🔥'])
+  answer = returned('service-unavailable')
+  await react(peer, message, '🔥')
+  getTextOutbox().resumeTrust() // as each new connection does
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect([mine(), sent.length]).toEqual([['🔥'], 1])
+  answer = () => Promise.resolve()
+  getTextOutbox().noteSeen(`${peer}/phone`)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([sent.length, getTextOutbox().items()]).toEqual([2, []])
+  getTextOutbox().noteReturned(sent[1]!.attrs.id!) // his device never came back for it
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(sent).toHaveLength(3)
+  vi.useRealTimers()
 })
 
-test('nothing leaves over another connection than that on which it was sealed', async () => {
-  plug(control.seal, () => {
-    setXmpp({} as XmppClient)
-    return Promise.resolve([])
-  })
-  await expect(toggleReaction(peer, message, '🔥')).rejects.toThrow('Реакция не отправлена. Проверьте связь.')
-  expect(mine()).toEqual([])
+test('where a group takes no reaction it disappears again', async () => {
+  plug(control.seal, (_kind, _to, _type, child) => Promise.resolve([child]))
+  useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group' }])
+  const said = { ...message, from: room, to: room, mucNick: 'Борис' }
+  useSession.getState().prependMessages(room, [said])
+  answer = returned('forbidden')
+  toggleReaction(room, said, '👍')
+  expect(useSession.getState().getMyReactions(room, said)).toEqual(['👍'])
+  await getTextOutbox().flush()
+  expect([useSession.getState().getMyReactions(room, said), getTextOutbox().items()]).toEqual([[], []])
 })
 
 test('reads each emoji once, and nothing without a target', () => {

@@ -1,0 +1,109 @@
+import { errorText } from '@/core/errorText'
+import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
+import { isRoomJid } from '@/core/session/contactOf'
+import { assignedId } from '@/core/session/sameMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { timeOfNew } from '@/core/session/storedMessages'
+import { mayModerate, moderateMessage } from '@/xmpp/actions/editAndRetract'
+import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
+import { applyChange } from '@/xmpp/actions/recentChanges'
+import { captureSession, LINE_BROKE } from '@/xmpp/client/captureSession'
+import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { whileConnected } from '@/xmpp/client/whileConnected'
+import { ConnectionChanged, DeliveryRefused, NoReadersYet, ReaderAway } from '@/xmpp/outbox/outboxErrors'
+import type { MessageChange, OutboxItem } from '@/xmpp/outbox/outboxItems'
+import type { MarkWireAttempted } from '@/xmpp/outbox/textOutbox'
+import { control, type EncryptOptions, type Sealed } from '@/xmpp/ports'
+import { findOwnMessage } from '@/xmpp/sending/ownMessages'
+import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
+import { originIdChild } from '@/xmpp/sending/textStanza'
+import { demandKeys, roomPeople, roomReaders, seal, unlessLineBreaks } from '@/xmpp/sending/transmitText'
+
+/** A queued deletion, edit or set of reactions. */
+export type QueuedChange = OutboxItem & { change: MessageChange }
+
+export const isQueuedChange = (item: OutboxItem): item is QueuedChange => item.change !== undefined
+
+type Action = Exclude<MessageChange, { kind: 'reactions' }>
+
+/** Encrypts the action for the readers of the message. It is deleted also where its author allows no more reading. */
+function sealAction(peer: string, change: Action, account: string, refusal: string): Promise<Sealed> {
+  const own = findOwnMessage(change.targetId, peer)
+  const isGroup = isRoomJid(peer)
+  const deletes = change.kind === 'retract'
+  const targetId = (deletes && isGroup && own && assignedId(own, peer)) || change.targetId
+  // The edit repeats a message that another own device may have sent to confirmed devices only.
+  const readers: EncryptOptions['readers'] = deletes ? 'refused too' : own?.encrypted ? 'confirmed' : undefined
+  const room = isGroup ? (deletes ? roomPeople : roomReaders)(account, peer) : undefined
+  const isAlone = room && room.members.length + room.awayMembers.length === 0
+  if (isAlone && refusal) throw new DeliveryRefused(refusal) // only the room could do it
+  if (isAlone) throw new NoReadersYet('🔒 Не найдены устройства участников группы.')
+  return seal({ to: peer, body: encodeMessageAction({ v: 1, ...change, targetId }) }, account, { ...room, readers })
+}
+
+async function sealReactions(
+  peer: string,
+  type: 'chat' | 'groupchat',
+  { targetId, emojis }: Extract<MessageChange, { kind: 'reactions' }>,
+): Promise<Sealed> {
+  const children = emojis.map((emoji) => xml('reaction', {}, emoji))
+  const reactions = xml('reactions', { xmlns: NS.REACTIONS, id: targetId }, ...children)
+  return { elements: await control.seal('reactions', peer, type, reactions), mayStillGo: () => true }
+}
+
+/**
+ * Moderation takes an own message out of the room's history too, but few may do that. Answers why it didn't happen;
+ * nothing when it did.
+ */
+function moderateOwn(client: XmppClient, { to, change }: QueuedChange): Promise<string | undefined> {
+  const own = change.kind === 'retract' && isRoomJid(to) && mayModerate(to) && findOwnMessage(change.targetId, to)
+  if (!own) return Promise.resolve('')
+  return whileConnected(client, moderateMessage(to, own), LINE_BROKE).then(() => undefined, errorText)
+}
+
+/** One attempt to tell the others of a deletion, an edit or reactions. Resolves when the server has it. */
+export const transmitChange = (item: QueuedChange, markWireAttempted: MarkWireAttempted): Promise<void> =>
+  unlessLineBreaks(async () => {
+    const { client, account, sameAccount, sameConnection } = captureSession()
+    if (!client || !account) throw new ConnectionChanged()
+    const refusal = await moderateOwn(client, item)
+    if (refusal === undefined) return
+    await demandKeys(account)
+    const { id, change } = item
+    const peer = bareJid(item.to)
+    const type = isRoomJid(peer) ? 'groupchat' : 'chat'
+    const reacts = change.kind === 'reactions'
+    const sealed = await (reacts ? sealReactions(peer, type, change) : sealAction(peer, change, account, refusal))
+    if (!sameConnection() || !(await markWireAttempted(sealed.mayStillGo)) || !sameConnection())
+      throw new ConnectionChanged()
+    const stanza = xml(
+      'message',
+      { type, to: peer, id },
+      change.kind === 'retract' && originIdChild(id),
+      ...sealed.elements,
+      xml(reacts ? 'no-store' : 'store', { xmlns: NS.HINTS }),
+      change.kind === 'edit' && xml('active', { xmlns: NS.CHATSTATES }),
+    )
+    await sendConfirmed(client, stanza).catch((error: unknown) => {
+      // The server stores no reaction for somebody who is away, and returns it.
+      throw reacts && type === 'chat' && error instanceof DeliveryRefused ? new ReaderAway(error.message) : error
+    })
+    log.info('msg', 'change sent', { kind: change.kind, peer, targetId: change.targetId })
+    if (sameAccount()) applyOwnChange(item)
+  })
+
+/** The others have it: from now on it counts here too, also for older copies of the message that the archive brings. */
+export function applyOwnChange({ id, to, change }: QueuedChange): void {
+  if (change.kind === 'reactions') return
+  const { targetId } = change
+  const apply = () => {
+    const { applyMessageCorrection, deleteMessageLocal } = useSession.getState()
+    const message = findOwnMessage(targetId, to)
+    if (!message) return
+    if (change.kind === 'retract') deleteMessageLocal(to, message)
+    else if (!message.takenEdits?.includes(id)) applyMessageCorrection(to, message, change.body, id)
+  }
+  applyChange(to, { id: `own ${id}`, targetId, editId: id, ts: timeOfNew(to), apply })
+}
