@@ -9,12 +9,14 @@ import { noteUnsentPacket } from '@/link/frames/sendPacket'
 import { loadLinkPairs } from '@/link/pairing/pairStore'
 import { announceLinkCard } from '@/link/session/announceCard'
 import { endLinkSession } from '@/link/session/endSession'
+import { forgetFormerContacts } from '@/link/session/formerContacts'
 import { handleLinkPacket } from '@/link/session/handlePacket'
 import { endLeftSession } from '@/link/session/leftSession'
 import { noteDeskLink } from '@/link/session/reconnect'
 import { resetLink } from '@/link/session/reset'
 import { getLinkSession } from '@/link/session/sessionState'
 import { sendDeskSignal } from '@/link/session/startDesk'
+import { untilRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 /** What loads once the session is online: whoever asks for this device then finds it ready. */
 export const engine = {
@@ -27,6 +29,7 @@ export const engine = {
     await decisionsRestored() // first: whoever has a pair may ask
     await loadLinkPairs(account, deviceId)
     endLeftSession()
+    void untilRosterLoaded().then(forgetFormerContacts)
   },
 }
 
@@ -39,6 +42,7 @@ noteUnsentPacket.connect(({ action, sid }) => {
 })
 setDeskSignalSender(sendDeskSignal)
 setDeskLinkHook(noteDeskLink)
-useSession.subscribe(({ jid }, before) => {
+useSession.subscribe(({ jid, contacts }, before) => {
   if (before.jid && bareJid(jid) !== bareJid(before.jid)) resetLink()
+  if (contacts.length < before.contacts.length) forgetFormerContacts()
 })

@@ -18,6 +18,9 @@ export const noteUnsentPacket = port((_packet: OutgoingPacket): void => {})
 
 const inOrder = releaseInOrder()
 
+/** Settles once every packet that was sent before is encrypted, for which it needs its pair. */
+export const untilSealed = (): Promise<void> => inOrder(Promise.resolve())
+
 /**
  * Encrypts a packet for the contact's paired device and sends it; true when it went out. Throws at once, not as a
  * rejected promise, when there is no session or no pair: callers show that.

@@ -1,6 +1,6 @@
 import type { DeskState } from '@/link/desk/deskState'
-import { endLinkSession } from '@/link/session/endSession'
 import { useLinkSession } from '@/link/session/sessionState'
+import { stopVisitor } from '@/link/session/stopVisitor'
 import { Button } from '@/look/controls/Button'
 import { Card } from '@/look/controls/Card'
 
@@ -20,7 +20,7 @@ export function HostHeader({ desk }: { desk: DeskState }) {
         <bdi>{peerName || peer}</bdi>
       </div>
       <span className="link-mark link-mark-on">{rights(desk)}</span>
-      <Button kind="danger" onClick={endLinkSession}>
+      <Button kind="danger" onClick={stopVisitor}>
         Завершить сеанс
       </Button>
     </Card>

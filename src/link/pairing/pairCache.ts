@@ -38,6 +38,10 @@ export const samePair = (a: PairedDevice | null | undefined, b: PairedDevice | n
 
 export const cachedPair = (scope: string): PairedDevice | null => cache.get(scope) ?? null
 
+/** The contacts of all pairs under the prefix. */
+export const pairedPeople = (prefix: string): string[] =>
+  [...cache.keys()].filter((scope) => scope.startsWith(prefix)).map((scope) => scope.slice(prefix.length))
+
 /** Without a pair the contact's device isn't known any more. */
 export function cacheLinkPair(scope: string, pair: { peerId: string; fingerprint: string } | undefined): void {
   if (pair) cache.set(scope, Object.freeze({ id: Number(pair.peerId), fingerprint: pair.fingerprint }))

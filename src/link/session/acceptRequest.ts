@@ -5,6 +5,8 @@ import { sendFromHere } from '@/link/session/send'
 import { getLinkSession } from '@/link/session/sessionState'
 import { patchLinkSession, sessionRoute, work } from '@/link/session/sessionWork'
 import { startLinkDesk } from '@/link/session/startDesk'
+import { stopEntries } from '@/link/session/stoppedEntries'
+import { letInByGrant } from '@/link/session/trustedHello'
 import { isWaitOver, stopLinkWaitTimer } from '@/link/session/waitTimer'
 
 /** The user lets the waiting contact in, at once with mouse and keyboard when `control`. Null, or what is wrong. */
@@ -17,6 +19,12 @@ export function acceptLinkRequest({ control }: { control: boolean }): string | n
     return 'Доступ для этого контакта закрыт'
   }
   if (!ownNumber()) return 'Номер этого устройства недоступен'
+  stopEntries(peer, false)
+  const { trustedHello } = work
+  if (trustedHello) {
+    letInByGrant(trustedHello, { control })
+    return null
+  }
   const failure = sendFromHere(sessionRoute(), 'accept', sid)
   if (failure) return failure
   stopLinkWaitTimer()

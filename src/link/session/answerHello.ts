@@ -9,6 +9,7 @@ import { challengePassword } from '@/link/session/passwordChallenge'
 import { sendLinkDeny } from '@/link/session/send'
 import { getLinkSession, type LinkPhase } from '@/link/session/sessionState'
 import { clearSessionWork, password, setLinkSession, setPassword, work } from '@/link/session/sessionWork'
+import { isEntryStopped } from '@/link/session/stoppedEntries'
 import { startLinkWaitTimer } from '@/link/session/waitTimer'
 import { watchLinkPair } from '@/link/session/watchPair'
 import { referenceNow } from '@/core/window/referenceClock'
@@ -45,7 +46,7 @@ export function decideLinkHello(request: {
   return request.hasPin ? 'pin' : 'nopin'
 }
 
-function askUser(packet: IncomingPacket): void {
+export function askUser(packet: IncomingPacket): void {
   const { peer, route, sid, ts } = packet
   clearSessionWork()
   setPassword()
@@ -70,7 +71,7 @@ export function answerHello(packet: IncomingPacket): void {
   if (isAskedItself(packet)) return
   const decision = decideLinkHello({
     denied: isDeniedContact(peer),
-    open: enrolledPasswordEnabled(owner, useSettings.getState().linkOpen),
+    open: enrolledPasswordEnabled(owner, useSettings.getState().linkOpen) && !isEntryStopped(peer),
     wantsOpen: linkBodyOpen(packet),
     hasPin: enrolledLinkHash(owner) !== '',
     canHost: ownLinkKind() === 'windows',

@@ -208,7 +208,7 @@ describe('by request', () => {
     await patiently(() => expect(anna.desk.signals).toEqual(['ice1', 'ice2']))
   })
 
-  test('a broken pair and a removed contact end it', async () => {
+  test('a broken pair and a removed contact end it, and who is taken back must be linked anew', async () => {
     await runSession()
     await boris.revokeLinkPair(boris.jid, boris.number, anna.jid)
     expect(boris.session()).toMatchObject({ phase: 'idle', note: 'Связь устройств в Линке удалена. Сеанс закрыт.' })
@@ -221,16 +221,10 @@ describe('by request', () => {
     boris.useSession.getState().removeContacts([anna.jid])
     expect(boris.session()).toMatchObject({ phase: 'idle', note: 'Доступ для этого контакта закрыт' })
     await reaches(anna, { phase: 'idle' })
-    const stranger = { id: 'm1', from: anna.jid, to: boris.jid, body: 'Привет', ts: Date.now(), mine: false }
-    boris.useSession.getState().addMessage(stranger)
-    await anna.sends(boris.full, 'hello', 'sidstranger', { open: false })
-    await hears(boris, 'hello sidstranger {"open":false}')
-    boris.useSession.getState().setContacts([
-      { jid: anna.jid, name: 'anna', subscription: 'both' },
-      { jid: carol.jid, name: 'carol', subscription: 'both' },
-    ])
-    await untilTaken(anna, boris)
-    expect(boris.session().phase).toBe('idle')
+    boris.useSession.getState().setContacts([{ jid: anna.jid, name: 'anna', subscription: 'both' }])
+    await patiently(() => expect(boris.pairWith(anna.jid)).toBeNull())
+    await anna.revokeLinkPair(anna.jid, anna.number, boris.jid)
+    await linkDevices(anna, boris)
   })
 })
 
@@ -243,6 +237,23 @@ describe('by password', () => {
     expect(boris.session()).toMatchObject({ phase: 'up', note: 'PIN подошёл. Открываю экран и управление.' })
     expect(boris.desk.starts).toEqual([expect.objectContaining({ auto: true })])
     expect(anna.heard.join()).not.toContain(await boris.password())
+  })
+
+  test('whom the owner stops must ask, until he is let in again', async () => {
+    const enter = async () => anna.connectByNumber(boris.number, await boris.password(), true)
+    await enter()
+    await reaches(anna, { phase: 'up' })
+    boris.stopVisitor()
+    await reaches(anna, { phase: 'idle' })
+    await enter()
+    await reaches(boris, { phase: 'in', peer: anna.jid })
+    boris.acceptLinkRequest({ control: false })
+    await reaches(anna, { phase: 'up' })
+    boris.stopVisitor()
+    await reaches(anna, { phase: 'idle' })
+    await enter()
+    await reaches(anna, { phase: 'up' })
+    expect(boris.session().note).toContain('PIN подошёл')
   })
 
   test('five wrong ones shut the contact out, and only him', async () => {
@@ -360,6 +371,23 @@ describe('by a grant', () => {
     await reaches(anna, { phase: 'idle', note: 'Настроенный доверенный доступ недоступен.' })
     const events = boris.grants.getGrantAudit(boris.jid, boris.number).map(({ event }) => event)
     expect(events.slice(0, 3)).toEqual(['revoked', 'connected', 'granted'])
+  })
+
+  test('whom the owner stops is let in by him once more, and then by the grant', async () => {
+    grant('control')
+    anna.connectTrusted(boris.jid, '')
+    await reaches(anna, { phase: 'up', trusted: 'control' })
+    boris.stopVisitor()
+    await reaches(anna, { phase: 'idle' })
+    anna.connectTrusted(boris.jid, '')
+    await reaches(boris, { phase: 'in', peer: anna.jid })
+    expect(boris.acceptLinkRequest({ control: false })).toBeNull()
+    await reaches(anna, { phase: 'up', trusted: 'view' })
+    expect(boris.desk.starts.at(-1)!.trusted).toMatchObject({ mode: 'view' })
+    anna.endLinkSession()
+    await reaches(boris, { phase: 'idle' })
+    anna.connectTrusted(boris.jid, '')
+    await reaches(anna, { phase: 'up', trusted: 'control' })
   })
 
   test('of two who enter each other in the same moment, one comes in', async () => {

@@ -35,6 +35,10 @@ const freshWork = () => ({
   /** Signals of the remote desktop that came before it was there. */
   signals: [] as IncomingPacket[],
   challenge: null as PendingChallenge | null,
+  /** The contact came in by password or grant, and the owner wasn't asked. */
+  unasked: false,
+  /** The owner is asked, though the contact has a grant. */
+  trustedHello: null as IncomingPacket | null,
   /** The desktop begins with mouse and keyboard on. */
   auto: false,
   /** Of a search by number. */

@@ -2,6 +2,7 @@ import { showToast } from '@/core/notify/toast'
 import { ownLinkKind } from '@/link/frames/packet'
 import { linkBodyWant } from '@/link/frames/packetBodies'
 import { findUsableGrant, recordGrantConnected } from '@/link/grants/trustedGrants'
+import { askUser } from '@/link/session/answerHello'
 import { isDeniedContact } from '@/link/session/deniedContacts'
 import { isFreeForRequest } from '@/link/session/connectToComputer'
 import { endLinkSession } from '@/link/session/endSession'
@@ -9,8 +10,10 @@ import { callerOf, givesWay, type IncomingPacket } from '@/link/session/incoming
 import { contactDisplayName, linkOwner, ownNumber } from '@/link/session/linkAccount'
 import { noticeVisit } from '@/link/session/noticeVisit'
 import { sendFromHere, sendLinkDeny } from '@/link/session/send'
-import { clearSessionWork, setLinkSession, setPassword, work } from '@/link/session/sessionWork'
+import { getLinkSession } from '@/link/session/sessionState'
+import { clearSessionWork, goIdle, setLinkSession, setPassword, work } from '@/link/session/sessionWork'
 import { startLinkDesk } from '@/link/session/startDesk'
+import { isEntryStopped } from '@/link/session/stoppedEntries'
 import { isTrustedContextValid, watchTrustedContext } from '@/link/session/trustedContext'
 import { watchLinkPair } from '@/link/session/watchPair'
 
@@ -19,31 +22,48 @@ function tellOwner(peer: string): void {
   noticeVisit('Доверенный сеанс Линка', 'Откройте Tremzor, чтобы увидеть сеанс или остановить доступ.')
 }
 
+const usableGrant = ({ peer, pair }: IncomingPacket) =>
+  isDeniedContact(peer) ? null : findUsableGrant(linkOwner(), ownNumber(), peer, pair)
+
 /** Somebody enters by a grant: nobody is asked, but the owner hears of it. */
 export function answerTrustedHello(packet: IncomingPacket): void {
+  const { peer, route, sid } = packet
+  const number = ownNumber()
+  if (!number || linkBodyWant(packet) !== number || ownLinkKind() !== 'windows') return
+  if (!usableGrant(packet)) return sendLinkDeny(route, sid, 'trusted')
+  if (!isFreeForRequest() && !givesWay(packet)) return sendLinkDeny(route, sid, 'busy')
+  if (!isEntryStopped(peer)) return letInByGrant(packet, { control: true })
+  askUser(packet)
+  if (getLinkSession().sid === sid) work.trustedHello = packet
+}
+
+/** Without `control` he only looks, whatever his grant says. */
+export function letInByGrant(packet: IncomingPacket, { control }: { control: boolean }): void {
   const { peer, route, sid, pair } = packet
   const [owner, number] = [linkOwner(), ownNumber()]
-  if (!number || linkBodyWant(packet) !== number || ownLinkKind() !== 'windows') return
-  const grant = findUsableGrant(owner, number, peer, pair)
-  if (!grant || isDeniedContact(peer)) return sendLinkDeny(route, sid, 'trusted')
-  if (!isFreeForRequest() && !givesWay(packet)) return sendLinkDeny(route, sid, 'busy')
-  if (!recordGrantConnected(owner, number, grant)) return sendLinkDeny(route, sid, 'trusted')
+  const grant = usableGrant(packet)
+  if (!grant || !recordGrantConnected(owner, number, grant)) {
+    sendLinkDeny(route, sid, 'trusted')
+    if (getLinkSession().sid === sid) goIdle()
+    return
+  }
+  const mode = control ? grant.mode : 'view'
 
   clearSessionWork()
   setPassword()
   const context = { owner, hostDevice: number, peer, device: pair, grant }
-  Object.assign(work, { route, trusted: context })
+  Object.assign(work, { route, trusted: context, unasked: true })
   setLinkSession({
     ...callerOf(packet),
     phase: 'up',
     win: true,
-    trusted: grant.mode,
-    note: grant.mode === 'control' ? 'Доверенный сеанс с управлением.' : 'Доверенный сеанс для просмотра.',
+    trusted: mode,
+    note: mode === 'control' ? 'Доверенный сеанс с управлением.' : 'Доверенный сеанс для просмотра.',
   })
   watchLinkPair(peer)
   watchTrustedContext(context)
   if (!isTrustedContextValid(context)) return endLinkSession()
-  if (sendFromHere(route, 'trusted-accept', sid, { mode: grant.mode })) return endLinkSession()
+  if (sendFromHere(route, 'trusted-accept', sid, { mode })) return endLinkSession()
   tellOwner(peer)
   void startLinkDesk()
 }

@@ -70,6 +70,7 @@ export async function startDevice(name: string, desktop: boolean) {
   const { useSession } = await import('@/core/session/sessionStore')
   const { useSettings } = await import('@/core/settings/settingsStore')
   const runtime = await import('@/xmpp/client/sessionRuntime')
+  const { noteRosterLoaded } = await import('@/xmpp/roster/knownPeople')
   const state = await import('@/link/session/sessionState')
   const { patchDeskState } = await import('@/link/desk/deskState')
   const { enrolledLinkId, enableEnrolledPassword } = await import('@/link/device/enrollment')
@@ -85,6 +86,8 @@ export async function startDevice(name: string, desktop: boolean) {
     ...(await import('@/link/session/connectToDevice')),
     ...(await import('@/link/session/endSession')),
     ...(await import('@/link/session/retryRequest')),
+    ...(await import('@/link/session/stopVisitor')),
+    pairWith: (await import('@/link/session/linkAccount')).pairWith,
   }
 
   const jid = `${name}@kavinta.test`
@@ -94,6 +97,7 @@ export async function startDevice(name: string, desktop: boolean) {
   runtime.setXmpp(client)
   runtime.setLocalJid(full)
   useSession.getState().setOnline(full)
+  noteRosterLoaded()
   const number = enrolledLinkId(jid)!
   await engine.loadLinkPairs(jid, number)
   await passwords.initializeLinkEnrollment(jid, desktop, () => true)

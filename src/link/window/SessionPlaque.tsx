@@ -1,6 +1,6 @@
-import { endLinkSession } from '@/link/session/endSession'
 import { linkSessionDisplay } from '@/link/session/sessionDisplay'
 import { useLinkSession } from '@/link/session/sessionState'
+import { stopVisitor } from '@/link/session/stopVisitor'
 import { Button } from '@/look/controls/Button'
 import { AlwaysWithinReach } from '@/look/overlay/AlwaysWithinReach'
 
@@ -14,7 +14,7 @@ export function LinkSessionPlaque() {
       <div className="link-plaque" role="status" title={name}>
         <span className="link-dot link-dot-on" aria-hidden />
         <span className="link-plaque-text">{session.trusted ? `Доверенный сеанс · ${name}` : 'Идёт сеанс'}</span>
-        <Button kind="danger" small onClick={endLinkSession}>
+        <Button kind="danger" small onClick={stopVisitor}>
           Остановить
         </Button>
       </div>

@@ -22,6 +22,7 @@ const roster = perAccount(() => {
 
 export const noteRosterLoaded = (): void => roster().noteLoaded()
 export const isRosterLoaded = (): boolean => roster().isLoaded
+export const untilRosterLoaded = (): Promise<void> => roster().loaded
 
 /**
  * Whether the user knows this person: a contact, somebody he wrote to, or somebody he allowed in the given group.
