@@ -2,6 +2,7 @@ import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid, localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
+import { holdPage } from '@/core/pageHolds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { shortAuthor } from '@/core/session/roomAuthor'
 import { useSession } from '@/core/session/sessionStore'
@@ -14,7 +15,8 @@ import { sendChatMessage } from '@/xmpp/sending/sendText'
 /** A file that doesn't leave waits in the pack of that chat, and goes by itself. */
 async function forwardAttachment(target: string, url: string, message: ChatMessage): Promise<void> {
   const { fileName, mime, mediaKind: kind } = message
-  const file = await fetchAttachmentAsFile(url, { fileName, mime })
+  const letPageGo = holdPage() // nothing of it is on this device yet
+  const file = await fetchAttachmentAsFile(url, { fileName, mime }).finally(letPageGo)
   if (kind === 'videonote') return sendVideoNoteMessage(target, file)
   const leaving = kind === 'file' ? file : await withoutCameraNotes(file) // its sender's program may have left the place
   const forwarded = { file: leaving, name: file.name, mime: file.type || mime || '', mediaKind: kind }

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -77,16 +77,14 @@ test('the link goes inside the encrypted text, and the bubble shows the own copy
   expect(getBlobUrl(message!.id)).toMatch(/^blob:/)
 })
 
-test('a file whose connection ended is not sent, and the next try does not upload it again', async () => {
-  const file = new Blob(['x'])
+test('a film whose upload outlives the connection goes over the next one, unless somebody else signs in', async () => {
+  const film = new Blob(['x'])
   duringUpload = () => setXmpp(newClient())
-  const onUploaded = vi.fn((_link: string) => Promise.resolve())
-  await expect(sendFileMessage(boris, file, '', '', { onUploaded })).rejects.toThrow(
-    'Аккаунт или соединение сменились – файл не отправлен',
-  )
-  expect([sent, messages()]).toEqual([[], []])
-  await sendFileMessage(boris, file, '', '', { link: onUploaded.mock.calls[0]![0] })
+  await sendFileMessage(boris, film)
   expect([sent.length, uploads]).toEqual([1, 1])
+  duringUpload = () => useSession.getState().setOnline(`${boris}/1`)
+  await expect(sendFileMessage(boris, film)).rejects.toThrow('Аккаунт сменился – файл не отправлен')
+  expect(sent).toHaveLength(1)
 })
 
 test('what came in during an upload stays unread until the chat is looked at', async () => {

@@ -9,7 +9,7 @@ import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { xml } from '@/xmpp/client/createXmppClient'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { ConnectionChanged, KeysNotSaved } from '@/xmpp/outbox/outboxErrors'
 import type { ReplyTarget } from '@/xmpp/outbox/outboxItems'
@@ -54,7 +54,7 @@ interface Outgoing extends Pick<SendFileOptions, 'mediaKind' | 'link' | 'replyTo
   name: string
   mime: string
   checkWanted: () => void
-  checkConnection: () => void
+  checkAccount: () => void
 }
 
 /** Those who are allowed at that moment: who came during a long upload reads the file, too. */
@@ -65,9 +65,9 @@ function groupReaders(account: string, room: string): EncryptOptions {
   return readers
 }
 
-async function uploadEncrypted({ file, peer, onUploaded, checkWanted, checkConnection }: Outgoing): Promise<string> {
+async function uploadEncrypted({ file, peer, onUploaded, checkWanted, checkAccount }: Outgoing): Promise<string> {
   const prepared = await attachments.prepareUpload(file)
-  checkConnection()
+  checkAccount()
   const { uploadBlob, uploadName, uploadMime } = prepared
   const { getUrl } = await attachments.upload(uploadBlob, uploadName, uploadMime, (percent) => {
     useSession.getState().setUploadProgress(peer, percent)
@@ -79,18 +79,23 @@ async function uploadEncrypted({ file, peer, onUploaded, checkWanted, checkConne
   return link
 }
 
-/** Uploads the encrypted file and sends its link in an encrypted message. */
-async function transmitFile(out: Outgoing, account: string, client: XmppClient): Promise<SentFile> {
-  const { id, peer, group, name, mime, replyTo, checkWanted, checkConnection } = out
+/**
+ * Uploads the encrypted file and sends its link in an encrypted message. A film's upload outlives connections: the
+ * message takes the one that stands then.
+ */
+async function transmitFile(out: Outgoing, account: string): Promise<SentFile> {
+  const { id, peer, group, name, mime, replyTo, checkWanted, checkAccount } = out
   const readers = () => (group ? groupReaders(account, peer) : undefined)
   readers() // without any, nothing is worth an upload
   const link = out.link ?? (await uploadEncrypted(out))
-  checkConnection()
+  checkAccount()
+  const { client, sameConnection } = captureSession()
+  if (!client) throw new Error('Not connected')
 
   const kind = out.mediaKind ?? detectMediaKind(link, mime, name)
   const text = encodeMediaDescriptor({ body: link, name, mime, kind })
   const sealed = await encryption.encryptMessage(peer, text, readers())
-  checkConnection()
+  checkAccount()
   if (!sealed.ok) {
     const lacksReaders = sealed.reason === 'no_devices' || sealed.reason === 'no_trusted'
     if (!lacksReaders && encryption.areKeysUnsaved()) throw new KeysNotSaved()
@@ -98,7 +103,7 @@ async function transmitFile(out: Outgoing, account: string, client: XmppClient):
   }
   const stanza = encryptedTextStanza({ to: peer, id, group, sealed: sealed.elements, replyTo })
   stanza.append(xml('store', { xmlns: NS.HINTS }))
-  if (!sealed.mayStillGo()) throw new ConnectionChanged()
+  if (!sameConnection() || !sealed.mayStillGo()) throw new ConnectionChanged()
   checkWanted()
   out.beforeMessage?.()
   await sendConfirmed(client, stanza)
@@ -120,10 +125,10 @@ export async function sendFileMessage(
   const peer = bareJid(to)
   if (account && signalMode.chatCryptoMode(account, peer))
     throw new Error('Для отправки файла переключите шифрование чата на OMEMO.')
-  const { client, sameConnection } = captureSession()
+  const { client, sameAccount } = captureSession()
   if (!client || !account) throw new Error('Not connected')
-  const checkConnection = () => {
-    if (!sameConnection()) throw new Error('Аккаунт или соединение сменились – файл не отправлен')
+  const checkAccount = () => {
+    if (!sameAccount()) throw new Error('Аккаунт сменился – файл не отправлен')
   }
   const out: Outgoing = {
     id: existingId ?? makeId('m'),
@@ -133,7 +138,7 @@ export async function sendFileMessage(
     name: fileName || file.name || `file-${Date.now()}`,
     mime: mimeType || file.type || 'application/octet-stream',
     ...options,
-    checkConnection,
+    checkAccount,
     checkWanted() {
       if (!isWanted()) throw new Error('Файл больше не нужен')
     },
@@ -145,14 +150,14 @@ export async function sendFileMessage(
 
   let sent: SentFile
   try {
-    sent = await transmitFile(out, account, client)
+    sent = await transmitFile(out, account)
   } catch (error) {
     log.error('upload', 'encrypted upload failed (no plaintext fallback)', { error })
     throw error instanceof Error ? error : new Error(errorText(error))
   }
   const { link, kind } = sent
   log.info('upload', 'sent', { kind, encrypted: true })
-  checkConnection()
+  checkAccount()
   if (skipAdd) patchOwnMessage(id, { mediaUrl: link, body: link, encrypted: true })
   else {
     rememberBlobUrl(id, URL.createObjectURL(file))
