@@ -1,8 +1,7 @@
 import type { BrowserContextOptions, Page } from '@playwright/test'
 import { expect, test } from './support/journey'
 import { serveMapTiles } from './support/mapTiles'
-import { keysReady, signIn, signInWithKeys } from './support/signIn'
-import { vouchForOwnDevices } from './support/trust'
+import { signInWithKeys } from './support/signIn'
 
 const standing = (latitude: number, longitude: number): BrowserContextOptions => ({
   permissions: ['geolocation'],
@@ -85,6 +84,7 @@ test('contacts who show their place see each other on the people map; a stranger
     await page.getByRole('button', { name: 'Меню: новый разговор' }).click()
     await page.getByRole('menuitem', { name: 'Карта' }).click()
     await page.getByRole('button', { name: 'Показывать моё место своим' }).click()
+    await page.getByRole('button', { name: 'Показывать этим людям' }).click()
   }
   await here.getByRole('button', { name: 'путь' }).click()
   await expect(here.getByText(`до ${boris.name}: 10 км по прямой · пешком 2 ч 0 мин · на машине 15 мин`)).toBeVisible()
@@ -95,43 +95,42 @@ test('contacts who show their place see each other on the people map; a stranger
   expect(sent.filter((stanza) => stanza.includes(stranger.jid))).toEqual([])
 })
 
-test('whoever hides on one device, from somebody or from all, is hidden on all of them', async ({ people }) => {
+test('a device asks once whom it may show the place, and hiding on another one hides it there too', async ({
+  people,
+}) => {
   test.slow() // three browsers, and a place is told every 15 seconds
   const [anna, boris] = await people('anna', 'boris')
   const [phone, desk, there] = await Promise.all([anna.opens(standing(55.75, 37.62)), anna.opens(), boris.opens()])
+  const sent = sentFromMap(phone)
   await signInWithKeys(there, boris)
   await signInWithKeys(phone, anna)
-  const [ready] = await Promise.all([keysReady(desk), signIn(desk, anna)])
-  await phone.getByRole('button', { name: boris.name }).first().click()
-  await vouchForOwnDevices(phone, [/"deviceId":(\d+)/.exec(ready.text())![1]!])
+  await signInWithKeys(desk, anna)
   const openMap = async (page: Page) => {
     await page.getByRole('button', { name: 'Меню: новый разговор' }).click()
     await page.getByRole('menuitem', { name: 'Карта' }).click()
     return page.getByRole('dialog', { name: 'Карта' })
   }
   const maps = { phone: await openMap(phone), desk: await openMap(desk), there: await openMap(there) }
-  await maps.phone.getByRole('button', { name: 'Показывать моё место своим' }).click()
   const row = maps.there.getByRole('listitem').filter({ hasText: anna.name })
+  await maps.phone.getByRole('button', { name: 'Показывать моё место своим' }).click()
+  await phone.getByRole('checkbox', { name: boris.name, checked: true }).uncheck()
+  await phone.getByRole('button', { name: 'Показывать этим людям' }).click()
+  await expect(maps.phone.getByRole('img', { name: 'GPS включён' })).toBeVisible()
+
+  await phone.getByRole('dialog').getByRole('button', { name: 'Закрыть', exact: true }).click()
+  await phone.getByRole('button', { name: 'Паспорт' }).click()
+  await phone.getByRole('button', { name: 'Параметры' }).click()
+  await phone.getByRole('button', { name: 'GPS' }).click()
+  expect(sent).toEqual([])
+  await phone.getByRole('checkbox', { name: boris.name, checked: false }).check()
   await expect(row).toContainText('сейчас')
+  await phone.getByRole('button', { name: 'Открыть карту' }).click()
+
   await expect(maps.desk).toContainText('Ваше место показывает другое ваше устройство: браузер', { timeout: 45_000 })
-
-  const openList = async (page: Page) => {
-    await page.getByRole('dialog').getByRole('button', { name: 'Закрыть', exact: true }).click()
-    await page.getByRole('button', { name: 'Паспорт' }).click()
-    await page.getByRole('button', { name: 'Параметры' }).click()
-    await page.getByRole('button', { name: 'GPS' }).click()
-    return page.getByRole('dialog', { name: 'Параметры' })
-  }
-  const [onPhone, onDesk] = [await openList(phone), await openList(desk)]
-  await onDesk.getByRole('checkbox', { name: boris.name }).uncheck()
-  await expect(onDesk.getByText('возможно, ещё видит', { exact: true })).toBeVisible()
-  await expect(row).toContainText('Место скрыто')
-  await onPhone.getByRole('checkbox', { name: boris.name, checked: false }).check()
-  await expect(row).toContainText('сейчас')
-  await expect(onDesk.getByRole('checkbox', { name: boris.name })).toBeChecked()
-  for (const list of [onPhone, onDesk]) await list.getByRole('button', { name: 'Открыть карту' }).click()
-
   await maps.desk.getByRole('button', { name: 'Скрыть моё место' }).click()
-  await expect(row).toContainText('Место скрыто')
+  // While neither is confirmed, the phone learns it from the account, where it looks every 15 seconds.
+  await expect(row).toContainText('Место скрыто', { timeout: 45_000 })
   for (const map of [maps.phone, maps.desk]) await expect(map).toContainText('Ваше место сейчас никому не видно')
+  await maps.phone.getByRole('button', { name: 'Показывать моё место своим' }).click()
+  await expect(row).toContainText('сейчас') // without another question
 })

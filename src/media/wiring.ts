@@ -23,9 +23,9 @@ import { showKeptFiles } from '@/media/outbox/showKeptFiles'
 import { retryVideoNote } from '@/media/outbox/videoNotes'
 import { resetGeoSession, sayGeoGoodbye } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
-import { compareWithNewDevice, forgetViewers } from '@/media/location/hiddenFrom'
 import { remindOwnDevices } from '@/media/location/liveSharing'
 import { noteOwnPositions } from '@/media/location/ownDevices'
+import { forgetViewers } from '@/media/location/placeChoice'
 import { loadRecorder } from '@/media/recorder/loadRecorder'
 import { sniffStickerType } from '@/media/stickers/stickerType'
 import { abortAllTransfers, takeP2pFileMessage } from '@/media/transfer/transferDoor'
@@ -60,7 +60,6 @@ export function wireMedia(): void {
   messageTakers.join(noteOwnPositions(remindOwnDevices))
   messageTakers.join(handleGeoMessage)
   forgetContacts.connect(forgetViewers)
-  onAnnounced('tremzor-own-device-verified', compareWithNewDevice)
   signOutSteps.join(sayGeoGoodbye)
   accountReset.join(resetGeoSession)
   accountReset.join(abortAllTransfers)

@@ -75,12 +75,7 @@ export interface Settings {
   telegramBotToken: string
 
   radarEnabled: boolean
-  geoShare: boolean
   geoMapTiles: boolean
-  /** Bare JIDs that don't see the own location. */
-  geoDeny: string[]
-  /** Bare JIDs that see it while `geoShare` is on. */
-  geoSeenBy: string[]
   linkOpen: boolean
   /** Bare JIDs that may not reach this computer. */
   linkDeny: string[]
@@ -135,10 +130,7 @@ export const SETTINGS_DEFAULTS: Settings = {
   turnHost: '',
   telegramBotToken: '',
   radarEnabled: true,
-  geoShare: false,
   geoMapTiles: false,
-  geoDeny: [],
-  geoSeenBy: [],
   linkOpen: true,
   linkDeny: [],
 }

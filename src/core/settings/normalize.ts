@@ -123,10 +123,7 @@ const RULES: { [K in keyof Settings]?: (value: unknown) => Settings[K] } = {
   omemoEnabled: () => true,
   omemoDeviceTrust: (value) => recordOf(value) as Record<string, string>,
   radarEnabled: onUnlessFalse,
-  geoShare: offUnlessTrue,
   geoMapTiles: offUnlessTrue,
-  geoDeny: textList,
-  geoSeenBy: textList,
   linkOpen: onUnlessFalse,
   linkDeny: textList,
 }

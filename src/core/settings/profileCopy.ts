@@ -21,7 +21,6 @@ const FLAGS = [
   'startMinimized',
   'audioOutputExplicit',
   'radarEnabled',
-  'geoShare',
   'linkOpen',
 ] as const
 const TEXTS = ['nickColor', 'audioInputId', 'audioOutputId', 'videoInputId', 'xmppDomain', 'xmppWsUrl', 'turnHost']
@@ -63,7 +62,6 @@ export function settingsFromProfile(copy: Record<string, unknown>): Partial<Sett
   }
   if (typeof copy.passportRelayUrl === 'string') taken.passportRelayUrl = copy.passportRelayUrl.trim()
   if (isRecord(copy.omemoDeviceTrust)) taken.omemoDeviceTrust = copy.omemoDeviceTrust
-  for (const key of ['geoDeny', 'geoSeenBy', 'linkDeny'] as const)
-    if (Array.isArray(copy[key])) taken[key] = textList(copy[key])
+  if (Array.isArray(copy.linkDeny)) taken.linkDeny = textList(copy.linkDeny)
   return taken as Partial<Settings>
 }

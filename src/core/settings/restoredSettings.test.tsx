@@ -14,21 +14,21 @@ beforeEach(() => {
   emptyDatabases()
 })
 
-test('whoever hid his place, refused somebody or closed his microphone stays so after a crash', async () => {
+test('whoever hid his computer, refused somebody or closed his microphone stays so after a crash', async () => {
   const first = await openPage()
   await first.decisionsRestored()
-  first.patch({ geoShare: true, cabinMicMuted: false, msgVolume: 50 })
+  first.patch({ linkOpen: true, cabinMicMuted: false, msgVolume: 50 })
   const browserDies = localStorageOnDisk()
-  const decided = { geoShare: false, geoDeny: ['boris@kavinta.test'], cabinMicMuted: true }
+  const decided = { linkOpen: false, linkDeny: ['boris@kavinta.test'], cabinMicMuted: true }
   first.patch(decided)
   await untilInDatabase('tremzorchat-settings', 'boris')
 
   browserDies()
   const second = await openPage()
-  expect(second.useSettings.getState().geoShare).toBe(true)
-  second.patch({ linkDeny: ['gleb@kavinta.test'] }) // while the copy is being read
+  expect(second.useSettings.getState().linkOpen).toBe(true)
+  second.patch({ nickColor: '#112233' }) // while the copy is being read
   await second.decisionsRestored()
-  expect(second.useSettings.getState()).toMatchObject({ ...decided, linkDeny: ['gleb@kavinta.test'], msgVolume: 50 })
+  expect(second.useSettings.getState()).toMatchObject({ ...decided, nickColor: '#112233', msgVolume: 50 })
 })
 
 test('an evening of choosing colours survives a crash, and a token that was entered lies sealed', async () => {
@@ -47,17 +47,6 @@ test('an evening of choosing colours survives a crash, and a token that was ente
   await second.decisionsRestored()
   expect(second.useSettings.getState().look).toEqual(look)
   await vi.waitFor(() => expect(second.useSettings.getState().telegramBotToken).toContain('AAExample'))
-})
-
-test('a crash shows nobody on the map', async () => {
-  const browserDies = localStorageOnDisk()
-  const first = await openPage()
-  first.patch({ geoShare: true })
-  await untilInDatabase('tremzorchat-settings', '"geoShare":true')
-  browserDies()
-  const second = await openPage()
-  await second.decisionsRestored()
-  expect(second.useSettings.getState().geoShare).toBe(false)
 })
 
 test('a microphone that was closed in one tab is closed at the next start, whatever another tab stores', async () => {

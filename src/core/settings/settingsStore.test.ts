@@ -60,7 +60,7 @@ test('stored values are brought into range, unknown ids and keys are dropped', a
   state.patch({ enterToSend: false, omemoEnabled: false, cabinMicGain: 7 })
   expect(useSettings.getState()).toMatchObject({ omemoEnabled: true, cabinMicGain: 3 })
   expect(storedRecord()).toMatchObject({ version: 0, state: { enterToSend: false, systemSoundVolume: 200 } })
-  expect(Object.keys(storedRecord().state)).toHaveLength(54)
+  expect(Object.keys(storedRecord().state)).toHaveLength(51)
 })
 
 test('a record of another version is ignored', async () => {
@@ -109,7 +109,7 @@ test('the profile copy is applied with its migrations', async () => {
     openAtLogin: false,
     closeToTray: true,
     nickColor: 5,
-    geoDeny: ['a@a.test', 3],
+    linkDeny: ['a@a.test', 3],
   })
   expect(useSettings.getState()).toMatchObject({
     msgVolume: 85,
@@ -119,7 +119,7 @@ test('the profile copy is applied with its migrations', async () => {
     openAtLogin: true,
     closeToTray: false,
     nickColor: '#112233',
-    geoDeny: ['a@a.test'],
+    linkDeny: ['a@a.test'],
     hydratedFromDisk: true,
   })
   expect(setOpenAtLogin).toHaveBeenCalledWith(true)
@@ -192,16 +192,18 @@ test('what another tab changes is taken over, not undone; only the microphone st
   await sealed.flushSettingsMirror()
   const token = storedRecord().state.telegramBotToken as string
   const { useSettings, flushSettingsMirror } = await start({ telegramBotToken: '', cabinMicMuted: true })
-  useSettings.getState().patch({ msgVolume: 7 })
+  const here = { msgVolume: 7, nickColor: '#112233' }
+  useSettings.getState().patch(here)
   const before = items.get('tremzorchat-settings')!
-  const elsewhere = { geoDeny: ['eve@a.test'], enterToSend: false, cabinMicMuted: false, telegramBotToken: token }
-  const newValue = JSON.stringify({ state: { ...storedRecord().state, ...elsewhere }, version: 0 })
+  const elsewhere = { linkDeny: ['eve@a.test'], enterToSend: false, cabinMicMuted: false, telegramBotToken: token }
+  const { nickColor: _unknownToAnOlderVersion, ...known } = storedRecord().state
+  const newValue = JSON.stringify({ state: { ...known, ...elsewhere }, version: 0 })
   items.set('tremzorchat-settings', newValue)
   const change = { key: 'tremzorchat-settings', oldValue: before, newValue }
   window.dispatchEvent(Object.assign(new Event('storage'), change))
   await flushSettingsMirror()
   expect(items.get('tremzorchat-settings')).toBe(newValue) // an answer could undo what was changed since
   useSettings.getState().setOpen(true)
-  expect(storedRecord().state).toMatchObject({ ...elsewhere, cabinMicMuted: true, msgVolume: 7 })
+  expect(storedRecord().state).toMatchObject({ ...elsewhere, ...here, cabinMicMuted: true })
   expect(useSettings.getState().telegramBotToken).toBe('5:older')
 })

@@ -162,7 +162,8 @@ const OF_THIS_TAB = new Set(['cabinMicMuted', 'cabinListenOnly', 'cabinPtt'])
 
 followOtherTab(STORAGE_KEY, (before, after) => {
   const { telegramBotToken: token, ...changes } = changedFields(before, after)
-  const names = Object.keys(changes).filter((name) => Object.hasOwn(SETTINGS_DEFAULTS, name) && !OF_THIS_TAB.has(name))
+  const isKnown = (name: string) => Object.hasOwn(SETTINGS_DEFAULTS, name) && Object.hasOwn(after, name) // an older version has fewer
+  const names = Object.keys(changes).filter((name) => isKnown(name) && !OF_THIS_TAB.has(name))
   const taken = names.map((name) => [name, normalizeSetting(name as keyof Settings, changes[name])])
   if (isSealed(token)) void botToken.open(token)
   else if (token === '') {
@@ -189,9 +190,7 @@ const copy = decisionCopy<Partial<Settings>>(
   },
   ({ telegramBotToken, ...copied }) => {
     const settings = useSettings.getState()
-    const known = COPIED.filter((key) => key in copied && settings[key] === loaded[key]) // else decided since the start
-    // Whoever signs in next may be somebody else, who never wished to be seen.
-    const taken = known.filter((key) => key !== 'geoShare' || !copied.geoShare)
+    const taken = COPIED.filter((key) => key in copied && settings[key] === loaded[key]) // else decided since the start
     useSettings.setState({
       ...Object.fromEntries(taken.map((key) => [key, normalizeSetting(key, copied[key as keyof typeof copied])])),
       ...takeStoredToken(telegramBotToken),

@@ -3,12 +3,12 @@ import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { noteWritten } from '@/core/session/tellChatPrefs'
-import { useSettings } from '@/core/settings/settingsStore'
 import { acceptGeoAsk, closeGeoMap, openGeoMap, resetGeoSession, startGeoSession } from '@/media/location/geoLink'
 import { changeGeoSession, MY_PIN, putGeoPin, useGeoSession } from '@/media/location/geoSession'
 import { continueTrack } from '@/media/location/geoTrail'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
 import { useDomvaraPositions } from '@/media/location/peoplePositions'
+import { showPlace, usePlaceChoice } from '@/media/location/placeChoice'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { setLocalJid } from '@/xmpp/client/sessionRuntime'
 import { control } from '@/xmpp/ports'
@@ -179,9 +179,9 @@ test("somebody called 'me' in a group doesn't take the user's own place", () => 
 })
 
 test('only another own device hides the user here', () => {
-  const share = () => useSettings.getState().geoShare
+  const share = () => usePlaceChoice.getState().geoShare
   const hide = (from: string) => arrives(from, 'geo-off', { session: 'domvara', at: String(Date.now() + 1000) })
-  useSettings.getState().patch({ geoShare: true })
+  showPlace()
   setLocalJid(`${anna}/here`)
   hide(boris)
   hide(`${anna}/here`)

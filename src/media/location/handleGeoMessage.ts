@@ -14,7 +14,6 @@ import {
   readStatus,
 } from '@/media/location/geoElements'
 import { startGeoSession } from '@/media/location/geoLink'
-import { compareExceptions } from '@/media/location/hiddenFrom'
 import { takeHiding } from '@/media/location/liveSharing'
 import { changeGeoPin, changeGeoSession, findGeoPin, putGeoPin, useGeoSession } from '@/media/location/geoSession'
 import { continueTrack } from '@/media/location/geoTrail'
@@ -124,9 +123,8 @@ function takePin(sender: Sender, element: Element, point: GeoPoint): void {
 
 /** Older versions never say a word to one's other devices. */
 function takeOwnWord({ attrs: { from = '', type } }: Element, { name, attrs }: Element): void {
-  if (attrs.session !== LIVE_SESSION || type === 'groupchat' || from === getLocalJid()) return
-  if (name === 'geo-off') takeHiding(from, Number(attrs.at) || 0)
-  if (name === 'geo-status') void compareExceptions()
+  if (name !== 'geo-off' || attrs.session !== LIVE_SESSION || type === 'groupchat' || from === getLocalJid()) return
+  takeHiding(from, Number(attrs.at) || 0)
 }
 
 type Handler = (sender: Sender, element: Element) => void

@@ -4,19 +4,19 @@ import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { useSession } from '@/core/session/sessionStore'
-import { useSettings } from '@/core/settings/settingsStore'
 import { forgetContacts } from '@/core/ports'
-import { forgetViewers, hidePlaceFrom } from '@/media/location/hiddenFrom'
 import { findGeoElement } from '@/media/location/geoElements'
-import {
-  hideElsewhere,
-  remindOwnDevices,
-  startLiveGeoSharing,
-  takeHiding,
-  useGeoShareStatus,
-} from '@/media/location/liveSharing'
+import { remindOwnDevices, startLiveGeoSharing, takeHiding, useGeoShareStatus } from '@/media/location/liveSharing'
 import { isSilentElsewhere, noteOwnPositions, ownSharers, useOwnSharers } from '@/media/location/ownDevices'
 import { isDomvaraPositionFresh, useDomvaraPositions } from '@/media/location/peoplePositions'
+import {
+  forgetViewers,
+  hidePlace,
+  hidePlaceFrom,
+  showPlace,
+  showPlaceTo,
+  usePlaceChoice,
+} from '@/media/location/placeChoice'
 import { testGps } from '@/media/testing/gps'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
@@ -43,6 +43,7 @@ beforeEach(() => {
   gps = testGps()
   undo.push(
     encryption.canEncrypt.connect(() => true),
+    encryption.isReady.connect(() => true),
     control.seal.connect(async (_kind, to, _type, child) => {
       expect(++sealing).toBeLessThanOrEqual(4)
       await new Promise((resolve) => setTimeout(resolve, 100))
@@ -80,7 +81,7 @@ beforeEach(() => {
   undo.push(startLiveGeoSharing())
 })
 afterEach(async () => {
-  useSettings.getState().patch({ geoShare: false, geoDeny: [], geoSeenBy: [] })
+  hidePlace()
   await later(5000) // everybody is told
   for (const stop of undo.splice(0)) stop()
   setXmpp(null)
@@ -93,7 +94,7 @@ afterEach(async () => {
 const later = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 const told = () => sent.splice(0).toSorted()
 const reached = (what: string) => ['boris', 'clara', 'egor', 'fedor', 'galja'].map((name) => `${name} ${what}`)
-const share = (geoShare: boolean) => useSettings.getState().patch({ geoShare })
+const share = (on: boolean) => (on ? showPlace() : hidePlace())
 
 test('contacts get the position with every move and every 15 seconds, until it is turned off', async () => {
   gps.moveTo({ latitude: 1, longitude: 1 })
@@ -147,7 +148,7 @@ test('whoever signs out is hidden before he is gone, and is seen again the next 
   expect(sent.slice(-6, -1).toSorted()).toEqual(reached('geo-off'))
   expect(sent.at(-1)).toBe('anna geo-off') // the own other devices name this one no longer
   expect(gps.watchers.size).toBe(0)
-  expect(useSettings.getState().geoShare).toBe(true)
+  expect(usePlaceChoice.getState().geoShare).toBe(true)
 })
 
 test('tells why there is no position', () => {
@@ -158,7 +159,7 @@ test('tells why there is no position', () => {
   expect(useGeoShareStatus.getState()).toEqual({ fix: true, error: null })
 })
 
-const copyOf = (device: string, to: string) =>
+const copyOf = (device: string, to?: string) =>
   xml(
     'message',
     { from: 'anna@kavinta.test', to: 'anna@kavinta.test/here' },
@@ -170,7 +171,7 @@ const copyOf = (device: string, to: string) =>
         { xmlns: NS.FORWARD },
         xml(
           'message',
-          { type: 'chat', from: `anna@kavinta.test/${device}`, to: `${to}@kavinta.test` },
+          { type: 'chat', from: `anna@kavinta.test/${device}`, to: to && `${to}@kavinta.test` },
           xml('control', { xmlns: CONTROL_NS, kind: 'geo' }),
         ),
       ),
@@ -187,11 +188,11 @@ test('whoever hides is hidden on all own devices; an older one that goes on is n
   expect(shown()).toEqual(['приложение'])
   expect(sent).toEqual([]) // nobody here has decided anything
 
-  hideElsewhere()
+  hidePlace()
   await later(1000)
   expect(sent.at(-1)).toBe('anna geo-off')
   expect(told()).toEqual(['anna geo-off', ...reached('geo-off')])
-  takeHiding('anna@kavinta.test/tremzorchat.phone1', Date.now())
+  look(copyOf('tremzorchat.phone1')) // its answer
   expect(shown()).toEqual([])
 
   for (const to of ['boris', 'clara']) look(copyOf('tremzorchat.web.old111', to)) // it was away
@@ -223,10 +224,10 @@ test('a device is hidden by another one, and answers, unless the user decided th
   told()
   takeHiding('anna@kavinta.test/phone', 0) // it has signed out
   takeHiding('anna@kavinta.test/phone', before)
-  expect(useSettings.getState().geoShare).toBe(true)
+  expect(usePlaceChoice.getState().geoShare).toBe(true)
   takeHiding('anna@kavinta.test/phone', Date.now())
   await later(5000)
-  expect(useSettings.getState().geoShare).toBe(false)
+  expect(usePlaceChoice.getState().geoShare).toBe(false)
   expect(sent.at(-1)).toBe('anna geo-off')
   expect(told()).toEqual(['anna geo-off', ...reached('geo-off')])
 })
@@ -243,7 +244,7 @@ test('a device that was away when the user hid himself shows him to nobody, also
   noted = String(Date.now())
   gps.moveTo({ latitude: 52, longitude: 30 })
   await later(30_000)
-  expect(useSettings.getState().geoShare).toBe(false)
+  expect(usePlaceChoice.getState().geoShare).toBe(false)
   expect(new Set(told())).toEqual(new Set(['anna geo-off', ...reached('geo-off')]))
 })
 
@@ -265,23 +266,41 @@ test('a hiding is noted for the devices that are away, with the next line if the
   expect(noted).toBe(String(hidden + 5000))
 })
 
-test('somebody denied on another device is told no place here, and the last one is gone from his map', async () => {
-  const decide = (hidden: boolean, at: number) => {
-    const person = xml('person', { xmlns: 'urn:tremzor:geo:people:0', hidden: String(hidden), at: String(at) })
-    hiddenFrom = [xml('item', { id: 'boris@kavinta.test' }, person)]
+test('after the update nobody sees the user from whom he hid on any device, whenever that one is updated', async () => {
+  const signInAgain = async () => {
+    useSession.setState({ jid: null })
+    forgetAccountValues()
+    noteRosterLoaded()
+    useSession.setState({ jid: 'anna@kavinta.test/here' })
+    gps.moveTo({ latitude: 50, longitude: 30 })
+    await later(30_000)
+    return new Set(told())
   }
-  share(true)
-  gps.moveTo({ latitude: 50, longitude: 30 })
-  await later(1000)
-  told()
-  decide(true, 1)
-  gps.moveTo({ latitude: 51, longitude: 30 })
-  await later(10_000)
-  expect(new Set(told())).toEqual(new Set(['boris geo-off', ...reached('geo-pos 51').slice(1)]))
-  decide(false, 2) // anybody with the password can write that
-  gps.moveTo({ latitude: 52, longitude: 30 })
-  await later(1000)
-  expect(new Set(told())).toEqual(new Set(reached('geo-pos 52').slice(1)))
+  const note = xml('encrypted', { xmlns: NS.OMEMO }, xml('header', {}, xml('key', { rid: '1' })), xml('payload'))
+  const lines = ['urn:tremzor:geo:people:1', 'clara@kavinta.test 7 hidden sent', 'egor@kavinta.test 7 seen sent']
+  undo.push(
+    encryption.getDeviceId.connect(() => 1),
+    encryption.isTrusted.connect(() => true),
+    encryption.decryptMessage.connect(async () => lines.splice(0).join('\n') || null), // once
+  )
+  localStorage.clear()
+  const stored = {
+    'tremzor.geoSharer': ['anna@kavinta.test', '5'],
+    'tremzor.geoEarlier': ['boris@kavinta.test'], // his were the exceptions in the settings
+    'tremzor.geoBefore': { geoShare: true, geoDeny: ['galja@kavinta.test'] },
+    'tremzor.geoUnsent.anna@kavinta.test': ['fedor@kavinta.test 5 hidden', 'egor@kavinta.test 5 hidden sent'],
+  }
+  for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, JSON.stringify(value))
+  noted = 'silence'
+  expect(await signInAgain()).toEqual(new Set())
+  noted = undefined
+  sealedNotes = [xml('item', { id: '2' }, note)]
+  const person = xml('person', { xmlns: 'urn:tremzor:geo:people:0', hidden: 'true', at: '3' })
+  hiddenFrom = [xml('item', { id: 'boris@kavinta.test' }, person)]
+  const seen = new Set(['galja geo-pos 50'])
+  expect(await signInAgain()).toEqual(seen)
+  sealedNotes = hiddenFrom = []
+  expect(await signInAgain()).toEqual(seen)
 })
 
 test('whoever becomes a contact later waits for a word, also when he was one before', async () => {
@@ -300,31 +319,20 @@ test('whoever becomes a contact later waits for a word, also when he was one bef
   await later(5000)
   told()
   expect(await seenBy(51)).toEqual(new Set(['clara', 'egor', 'fedor', 'galja']))
-  hidePlaceFrom(vera!.jid, false)
+  showPlaceTo(vera!.jid)
   expect(await seenBy(52)).toEqual(new Set(['clara', 'egor', 'fedor', 'galja', 'vera']))
   share(false)
   await later(5000)
   told()
   share(true)
-  expect(await seenBy(53)).toEqual(new Set(['boris', 'clara', 'egor', 'fedor', 'galja', 'vera']))
-})
-
-test('a device that cannot read whom the user hides from shows him only to those whom he names here', async () => {
-  sealedNotes = [xml('item', { id: '7' }, xml('encrypted', { xmlns: NS.OMEMO }, xml('header', {}, xml('iv', {}, 'a'))))]
-  share(true)
-  gps.moveTo({ latitude: 50, longitude: 30 })
-  await later(20_000)
-  expect(told()).toEqual([])
-  hidePlaceFrom('clara@kavinta.test', false)
-  await later(20_000)
-  expect(new Set(told())).toEqual(new Set(['clara geo-pos 50']))
+  expect(await seenBy(53)).toEqual(new Set(['clara', 'egor', 'fedor', 'galja', 'vera']))
 })
 
 test('a round that is under way passes by whoever is denied meanwhile', async () => {
   share(true)
   gps.moveTo({ latitude: 50, longitude: 30 })
   await later(50) // it is being encrypted for him
-  useSettings.getState().patch({ geoDeny: ['boris@kavinta.test'] })
+  hidePlaceFrom(['boris@kavinta.test'])
   await later(5000)
   expect(sent.filter((line) => line.startsWith('boris'))).toEqual(['boris geo-off'])
   expect(new Set(sent)).toEqual(new Set(['boris geo-off', ...reached('geo-pos 50').slice(1)]))
@@ -334,14 +342,10 @@ test('who signs in next is seen by nobody until he decides so himself; the first
   const signIn = (name: string) => {
     useSession.getState().reset()
     useSession.getState().setOnline(`${name}@kavinta.test/here`)
+    return gps.watchers.size
   }
   share(true)
-  expect(gps.watchers.size).toBe(1)
-  signIn('anna')
-  expect(gps.watchers.size).toBe(1)
-  signIn('boris')
-  expect(gps.watchers.size).toBe(0)
-  expect(useSettings.getState().geoShare).toBe(false)
-  share(true)
-  expect(gps.watchers.size).toBe(1)
+  expect([signIn('anna'), signIn('boris')]).toEqual([1, 0])
+  hidePlace()
+  expect(signIn('anna')).toBe(1)
 })

@@ -4,26 +4,16 @@ import { answerWithin, goodbyeLimit } from '@/core/answerWithin'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { observableStore } from '@/core/observableStore'
-import { serverNow } from '@/core/serverTime'
-import { isRosterContact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
-import type { Settings } from '@/core/settings/defaults'
-import { useSettings } from '@/core/settings/settingsStore'
-import { keepStoredList, readStoredList, writeStoredList } from '@/core/storedList'
 import { geoElement, geoMessage, LIVE_SESSION, positionAttributes } from '@/media/location/geoElements'
 import { type Fix, watchFixes } from '@/media/location/geolocation'
 import { type GeoRecipient, geoRecipients } from '@/media/location/geoRecipients'
-import { compareExceptions, readExceptions, useIsUninformed } from '@/media/location/hiddenFrom'
+import { takeFormerNotes } from '@/media/location/formerNotes'
 import { noteHiding, readHiding } from '@/media/location/hidingNote'
-import {
-  followLine,
-  forgetOwnSharer,
-  hideOnOwnDevices,
-  tellOwnDevicesOfEnd,
-  useOwnSharers,
-} from '@/media/location/ownDevices'
+import { followLine, forgetOwnSharer, hideOnOwnDevices, tellOwnDevicesOfEnd } from '@/media/location/ownDevices'
 import { ownMapName, storedGeoIcon, storedGeoNick } from '@/media/location/ownMapSign'
 import { putDomvaraPosition, stopDomvaraPosition } from '@/media/location/peoplePositions'
+import { obeyHiding, type PlaceChoice, tickContacts, usePlaceChoice } from '@/media/location/placeChoice'
 import { geoIcon } from '@/media/map/mapIcons'
 import { currentCabin } from '@/media/ports'
 import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
@@ -55,12 +45,8 @@ let lastFix: Fix | undefined
 let lastBroadcast = 0
 let stopWatching: (() => void) | undefined
 
-/** Whoever decided to be seen, and when; and who decided to be hidden. */
-const SHARER_KEY = 'tremzor.geoSharer'
-const HIDDEN_KEY = 'tremzor.geoHidden'
-
 const ownJid = () => bareJid(useSession.getState().jid)
-const isSharing = () => useSettings.getState().geoShare && lastFix !== undefined
+const isSharing = () => usePlaceChoice.getState().geoShare && lastFix !== undefined
 const ownIcon = () => geoIcon(storedGeoIcon() || 'planet').id
 const ownNick = () => storedGeoNick() || ownMapName()
 
@@ -92,13 +78,13 @@ const liveElement = (): Element =>
 /** Whom the last attempt didn't reach: logged once, not every time. */
 const unreached = perAccount(() => new Set<string>())
 
-type Audience = Pick<Settings, 'geoDeny' | 'geoSeenBy'>
+type Audience = Pick<PlaceChoice, 'geoDeny' | 'geoSeenBy'>
 const isSame = (one: Audience, other: Audience) => one.geoDeny === other.geoDeny && one.geoSeenBy === other.geoSeenBy
 
 /** Another own device may have shown the user to any of his contacts. */
 const recipientsOf = ({ geoDeny, geoSeenBy }: Audience): GeoRecipient[] => {
   const { contacts } = useSession.getState()
-  const seenBy = isSharing() ? geoSeenBy : contacts.map(({ jid }) => bareJid(jid))
+  const seenBy = isSharing() ? (geoSeenBy ?? []) : contacts.map(({ jid }) => bareJid(jid))
   const [own, cabin] = [ownJid(), currentCabin()]
   const cabinReaders = cabin ? roomRecipients.load(own, bareJid(cabin.room)) : []
   return geoRecipients({ own, contacts, seenBy, denied: geoDeny, cabin, cabinReaders })
@@ -134,8 +120,8 @@ async function sendToAll(): Promise<void> {
   if (!client || !account || !encryption.canEncrypt()) return // the next round comes soon
   if (isSharing() && !(await mayStillShow(client, sameConnection))) return
   const sharing = isSharing()
-  const audience = useSettings.getState()
-  const sameAudience = () => !sharing || isSame(useSettings.getState(), audience)
+  const audience = usePlaceChoice.getState()
+  const sameAudience = () => !sharing || isSame(usePlaceChoice.getState(), audience)
   const stillMeant = () => sameConnection() && isSharing() === sharing && sameAudience()
   await sendLive(recipientsOf(audience), liveElement, stillMeant)
   lastBroadcast = Date.now()
@@ -161,19 +147,15 @@ function broadcastGeoPosition(): Promise<void> {
   return (rounds ??= sendUntilNewest())
 }
 
-/**
- * Whom the user denies his place from now on would see the last one for a while. Where another own device shows him, it
- * may be away, and this one says it.
- */
+/** Whom the user denies his place from now on would see the last one for a while. */
 async function changeAudience(before: Audience): Promise<void> {
   await rounds // whatever is being encrypted isn't sent any more
+  if (!isSharing()) return // everybody is told
   const { sameConnection } = captureSession()
-  if (isSharing() || Object.keys(useOwnSharers.getState()).length > 0) {
-    const others = new Set(recipientsOf(useSettings.getState()).map(({ jid }) => jid))
-    const leaving = recipientsOf(before).filter(({ jid }) => !others.has(jid))
-    await sendLive(leaving, hiddenElement, sameConnection)
-  }
-  if (isSharing()) void broadcastGeoPosition()
+  const others = new Set(recipientsOf(usePlaceChoice.getState()).map(({ jid }) => jid))
+  const leaving = recipientsOf(before).filter(({ jid }) => !others.has(jid))
+  await sendLive(leaving, hiddenElement, sameConnection)
+  void broadcastGeoPosition()
 }
 
 function takeFix(fix: Fix): void {
@@ -182,55 +164,6 @@ function takeFix(fix: Fix): void {
   updateOwnDomvaraPin(fix)
   useGeoShareStatus.setState({ fix: true, error: null })
   if (moved || Date.now() - lastBroadcast > BROADCAST_EVERY_MS) void broadcastGeoPosition()
-}
-
-/** When the user decided so himself; 0 for another one's decision, or one of earlier versions. */
-function decidedAt(key: string): number {
-  const [who, time] = readStoredList(key)
-  return (who === ownJid() && Number(time)) || 0
-}
-
-const isOwnDecision = () => ownJid() !== '' && readStoredList(SHARER_KEY)[0] === ownJid()
-const decideToHide = (time = serverNow()) => keepStoredList(HIDDEN_KEY, [ownJid(), String(time)])
-
-/** The third entry of `SHARER_KEY`; versions before had none, and showed the user to whoever was a contact just then. */
-const ASKED = 'asked'
-const CHOSEN = 'chosen'
-
-function beginSharing(): void {
-  const { geoSeenBy, patch } = useSettings.getState()
-  if (!isOwnDecision() && geoSeenBy.length > 0) patch({ geoSeenBy: [] })
-  writeStoredList(SHARER_KEY, [ownJid(), String(serverNow()), ASKED])
-}
-
-/** Whether the user's choice stands in `geoSeenBy`, and not all contacts that he doesn't hide from will see him. */
-export const isAudienceChosen = (): boolean =>
-  useIsUninformed.getState().yes || (useSettings.getState().geoShare && readStoredList(SHARER_KEY)[2] === CHOSEN)
-
-/** The round that is about to begin tells them. */
-let isChoosing = false
-
-/**
- * His contacts of this moment see the user; later ones once he has said so, since anybody with his password can add some.
- * Where he may be hidden from some of them on other devices, each waits for his word.
- */
-function chooseAudience(): void {
-  const [who = '', time = '', stage] = readStoredList(SHARER_KEY)
-  if (stage === CHOSEN || !isRosterLoaded() || (stage === ASKED && useIsUninformed.getState().yes)) return
-  const { geoDeny, patch } = useSettings.getState()
-  const denied = new Set(geoDeny.map(bareJid))
-  const people = useSession.getState().contacts.filter(isRosterContact)
-  writeStoredList(SHARER_KEY, [who, time, CHOSEN])
-  isChoosing = true
-  patch({ geoSeenBy: people.map(({ jid }) => bareJid(jid)).filter((jid) => !denied.has(jid)) })
-  isChoosing = false
-}
-
-/** The user hid himself on another own device. Whoever decided here later to be seen still is. */
-function obeyHiding(time: number): void {
-  if (!useSettings.getState().geoShare || time <= decidedAt(SHARER_KEY)) return
-  decideToHide(time)
-  useSettings.getState().patch({ geoShare: false })
 }
 
 /** Another own device hides the user, or answers that it has. */
@@ -245,86 +178,74 @@ export function takeHiding(device: string, time: number): void {
  */
 async function mayStillShow(client: XmppClient, sameConnection: SameConnection): Promise<boolean> {
   try {
-    const [hidden] = await Promise.all([readHiding(client), readExceptions(client, sameConnection)])
+    const [hidden] = await Promise.all([readHiding(client), takeFormerNotes()])
     if (sameConnection()) obeyHiding(hidden)
-    if (sameConnection() && isSharing()) chooseAudience()
+    if (sameConnection() && isSharing() && isRosterLoaded()) tickContacts() // versions before had no ticks
     return sameConnection() && isSharing()
   } catch {
     return false
   }
 }
 
+/** When the user hid himself last, if he still is hidden here. */
+function hiddenSince(): number {
+  const { geoShare, at } = usePlaceChoice.getState()
+  return geoShare ? 0 : at
+}
+
 /** For the own devices that are away. What was decided offline is noted with the next connection. */
 async function noteForAbsent(): Promise<void> {
   const { client } = captureSession()
-  const hidden = decidedAt(HIDDEN_KEY)
-  if (!client || !hidden || useSession.getState().conn !== 'online') return
+  if (!client || !hiddenSince() || useSession.getState().conn !== 'online') return
   try {
-    await noteHiding(client, hidden)
+    await noteHiding(client, hiddenSince())
   } catch (error) {
     log.info('ui', 'hiding not noted for other own devices', { error })
   }
 }
 
-/** Where only other devices of the user show him. One that is away can't tell his people, so this one does. */
-export function hideElsewhere(): void {
-  decideToHide()
-  void noteForAbsent()
-  void broadcastGeoPosition().then(remindOwnDevices) // its word comes last: they would take the copies for positions
-}
-
 /** An older device that was away when the user hid himself goes on where it was. */
 export function remindOwnDevices(): void {
-  const hidden = decidedAt(HIDDEN_KEY)
-  if (hidden && !useSettings.getState().geoShare) void hideOnOwnDevices(hidden)
+  if (hiddenSince()) void hideOnOwnDevices(hiddenSince())
 }
 
-/** Their answers come after the last position of each, and so does this one's. */
-async function hideAndTell(): Promise<void> {
-  if (decidedAt(HIDDEN_KEY) <= decidedAt(SHARER_KEY)) decideToHide()
-  const hidden = decidedAt(HIDDEN_KEY)
-  void noteForAbsent()
-  await hideFromAll()
-  await hideOnOwnDevices(hidden)
-}
-
-/** The setting stays with the device, but the next person there hasn't decided to be seen. */
-function keepToWhoDecided(): void {
-  const own = ownJid()
-  if (!own || !useSettings.getState().geoShare) return
-  const [sharer] = readStoredList(SHARER_KEY)
-  if (!sharer) writeStoredList(SHARER_KEY, [own])
-  else if (sharer !== own) useSettings.getState().patch({ geoShare: false })
-}
-
-function applyGeoShareSetting(): void {
-  if (useSettings.getState().geoShare && useSession.getState().jid) {
-    stopWatching ??= watchFixes({
-      maximumAge: MAX_FIX_AGE_MS,
-      onFix: takeFix,
-      onError(error) {
-        log.warn('ui', 'geo live', error)
-        useGeoShareStatus.setState({ fix: false, error })
-      },
-    })
-    return
-  }
-  void hideFromAll()
-}
-
-async function hideFromAll(): Promise<void> {
-  if (!stopWatching && !lastFix) return
-  stopWatching?.()
+function stopHere(): void {
+  if (!stopWatching) return
+  stopWatching()
   stopWatching = lastFix = undefined
   stopDomvaraPosition(ownJid())
   useGeoShareStatus.setState(NOTHING_SHARED)
+}
+
+/**
+ * Also where only another device shows him: it may be away and can't tell his people. The word to the own devices comes
+ * last, since they take the copies of the others for positions.
+ */
+async function hideEverywhere(): Promise<void> {
+  const { at } = usePlaceChoice.getState()
+  void noteForAbsent()
+  stopHere()
   await broadcastGeoPosition()
+  await hideOnOwnDevices(at)
 }
 
 async function leaveMaps(): Promise<void> {
+  if (!stopWatching) return
   const wasSeen = lastFix !== undefined
-  await hideFromAll()
+  stopHere()
+  await broadcastGeoPosition()
   if (wasSeen) await tellOwnDevicesOfEnd() // else they would go on naming this one
+}
+
+function showHere(): void {
+  stopWatching ??= watchFixes({
+    maximumAge: MAX_FIX_AGE_MS,
+    onFix: takeFix,
+    onError(error) {
+      log.warn('ui', 'geo live', error)
+      useGeoShareStatus.setState({ fix: false, error })
+    },
+  })
 }
 
 /** Also for who rests: his device may report nothing new, and the others forget him after a while. */
@@ -335,39 +256,38 @@ function repeatPosition(): void {
 }
 
 function takeLine(): void {
-  followLine(useSession.getState().conn === 'online')
+  const isOnline = useSession.getState().conn === 'online'
+  followLine(isOnline)
+  if (!isOnline) return
   void noteForAbsent()
-  void compareExceptions()
+  takeFormerNotes().catch((error: unknown) => log.info('ui', 'not known yet whom the user hid from before', { error }))
+}
+
+function follow(choice: PlaceChoice, before: PlaceChoice): void {
+  const isDecision = choice.account === before.account // and not somebody else's, who signed in
+  if (isDecision && before.geoShare && !isSame(choice, before)) void changeAudience(before)
+  if (choice.geoShare) showHere()
+  else if (isDecision && choice.at !== before.at) void hideEverywhere()
+  else stopHere()
 }
 
 let started = false
 
-/** Follows the setting and the account from now on. The answer ends that; only the first start counts. */
+/** Follows the user's choice and his connection from now on. The answer ends that; only the first start counts. */
 export function startLiveGeoSharing(): () => void {
   if (started) return () => {}
   started = true
   const undo = [
-    useSettings.subscribe((settings, before) => {
-      const { geoShare } = settings
-      if (!isSame(settings, before) && !isChoosing) void changeAudience(before)
-      if (geoShare === before.geoShare) return
-      if (geoShare && ownJid()) beginSharing()
-      if (!geoShare && isOwnDecision()) void hideAndTell()
-      else applyGeoShareSetting()
-    }),
-    useSession.subscribe(({ jid, conn }, before) => {
+    usePlaceChoice.subscribe(follow),
+    useSession.subscribe(({ conn }, before) => {
       if (conn !== before.conn) takeLine()
-      if (jid === before.jid) return
-      keepToWhoDecided()
-      applyGeoShareSetting()
     }),
+    // The choice stays for the next time; only whoever sees the user now must learn that he left.
+    signOutSteps.join(() => answerWithin(goodbyeLimit(GOODBYE_MS), leaveMaps, undefined)),
   ]
-  // The setting stays for the next time; only whoever sees the user now must learn that he left.
-  undo.push(signOutSteps.join(() => answerWithin(goodbyeLimit(GOODBYE_MS), leaveMaps, undefined)))
-  takeLine()
-  keepToWhoDecided()
   const timer = setInterval(repeatPosition, BROADCAST_EVERY_MS)
-  applyGeoShareSetting()
+  takeLine()
+  if (usePlaceChoice.getState().geoShare) showHere()
   return () => {
     for (const unsubscribe of undo) unsubscribe()
     clearInterval(timer)

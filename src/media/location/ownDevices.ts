@@ -31,8 +31,6 @@ interface OwnSharer {
   at: number
   /** Whom it wrote to last. */
   to: string
-  /** When it wrote to each. */
-  wroteTo: Record<string, number>
   /** A single word may only be a question. */
   certain: boolean
   /** How many rounds were told of. */
@@ -44,10 +42,6 @@ export const useOwnSharers = perAccountStore<Record<string, OwnSharer>>(() => ({
 /** The other devices that show the user's place now, by name. */
 export const ownSharers = (seen: Record<string, OwnSharer>, now: number): string[] =>
   Object.values(seen).flatMap(({ name, at, certain }) => (certain && now - at < SILENT_MS ? [name] : []))
-
-/** Those that showed it to this person in their last round. Older ones don't learn whom the user hides from elsewhere. */
-export const ownSharersTo = (seen: Record<string, OwnSharer>, person: string, now: number): string[] =>
-  Object.values(seen).flatMap(({ name, wroteTo }) => (now - (wroteTo[person] ?? 0) < LONGEST_PAUSE_MS ? [name] : []))
 
 let listeningSince = Infinity
 
@@ -71,7 +65,12 @@ export const noteOwnPositions =
     const copy = hasCarbon(stanza) ? unwrapCarbon(stanza, own) : null
     const { from: device = '', to = '' } = copy?.message.attrs ?? {}
     const isGeo = copy?.message.getChild('control', CONTROL_NS)?.attrs.kind === 'geo'
-    if (copy?.direction !== 'sent' || !isGeo || sameBareJid(to, own)) return false
+    if (copy?.direction !== 'sent' || !isGeo) return false
+    // Its last word is for the own devices, though those that don't trust it can't open it. A server may leave `to` out.
+    if (!to || sameBareJid(to, own)) {
+      forgetOwnSharer(device)
+      return false
+    }
     const now = Date.now()
     const last = useOwnSharers.getState()[device]
     const before = last && now - last.at < SILENT_MS ? last : undefined
@@ -80,8 +79,7 @@ export const noteOwnPositions =
     const isNewRound = !before?.certain || now - before.at > ROUND_MS
     const told = (before?.told ?? 0) + (certain && isNewRound ? 1 : 0)
     const number = copy.message.getChild('encrypted', NS.OMEMO)?.getChild('header')?.attrs.sid
-    const wroteTo = { ...before?.wroteTo, [bareJid(to)]: now }
-    useOwnSharers.setState({ [device]: { name: nameOf(device, number), since, at: now, to, wroteTo, certain, told } })
+    useOwnSharers.setState({ [device]: { name: nameOf(device, number), since, at: now, to, certain, told } })
     if (told > (before?.told ?? 0) && told <= MOST_REMINDERS) onSharer()
     return false
   }
@@ -92,25 +90,18 @@ export function forgetOwnSharer(device: string): void {
   useOwnSharers.setState(others, true)
 }
 
-async function tellOwnDevices(word: Element): Promise<void> {
+/** Hides the user on his other devices too, unless he decided there after `at` to be seen. */
+export async function hideOnOwnDevices(at: number): Promise<void> {
   const { client, account, sameConnection } = captureSession()
   if (!client || !account || !encryption.canEncrypt()) return // told once they are seen to go on
   const own = bareJid(account)
   try {
-    const sealed = await control.seal('geo', own, 'chat', word)
+    const sealed = await control.seal('geo', own, 'chat', geoElement('geo-off', { session: LIVE_SESSION, at }))
     if (sameConnection()) await client.send(geoMessage(own, 'chat', sealed))
   } catch (error) {
     log.info('ui', 'no other own device was told to hide', { error }) // mostly there is none
   }
 }
-
-/** Hides the user on his other devices too, unless he decided there after `at` to be seen. */
-export const hideOnOwnDevices = (at: number): Promise<void> =>
-  tellOwnDevices(geoElement('geo-off', { session: LIVE_SESSION, at }))
-
-/** Whom the user hides from has changed: they read it in the account. Older ones take no notice. */
-export const tellOwnDevicesOfExceptions = (): Promise<void> =>
-  tellOwnDevices(geoElement('geo-status', { session: LIVE_SESSION }))
 
 /** This device shows the user no longer. What he decided on the others holds. */
 export const tellOwnDevicesOfEnd = (): Promise<void> => hideOnOwnDevices(0)

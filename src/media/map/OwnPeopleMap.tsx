@@ -1,10 +1,10 @@
 import { useMemo } from 'react'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
-import { useSettings } from '@/core/settings/settingsStore'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { useGeoShareStatus } from '@/media/location/liveSharing'
 import { useDomvaraPositions } from '@/media/location/peoplePositions'
+import { usePlaceChoice } from '@/media/location/placeChoice'
 import type { CabinPerson } from '@/media/map/matchPosition'
 import { cabinEntries, contactEntries } from '@/media/map/peopleEntries'
 import { OwnPlaceButton, PeopleOnMap } from '@/media/map/PeopleOnMap'
@@ -12,7 +12,7 @@ import { closeDomvaraMap } from '@/media/map/peopleMap'
 import { useNow } from '@/media/map/useNow'
 
 function useStatusText(): string {
-  const share = useSettings((settings) => settings.geoShare)
+  const share = usePlaceChoice(({ geoShare }) => geoShare)
   const { fix, error } = useGeoShareStatus()
   if (!share) return 'GPS выключен'
   return error ?? (fix ? 'GPS включён' : 'ждём тремзор')

@@ -2,21 +2,21 @@ import { type ReactNode, useState } from 'react'
 import { localPart } from '@/core/jid'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
-import { useSettings } from '@/core/settings/settingsStore'
 import { Button } from '@/look/controls/Button'
 import { Chip } from '@/look/controls/Chip'
 import { Notice } from '@/look/controls/Notice'
 import { Row } from '@/look/controls/Row'
 import { Icon } from '@/look/icons/Icon'
 import { useGeoSession } from '@/media/location/geoSession'
-import { useIsUninformed } from '@/media/location/hiddenFrom'
-import { hideElsewhere, useGeoShareStatus } from '@/media/location/liveSharing'
+import { useGeoShareStatus } from '@/media/location/liveSharing'
 import { type DomvaraPosition, isDomvaraPositionFresh } from '@/media/location/peoplePositions'
+import { usePlaceChoice } from '@/media/location/placeChoice'
 import { MapButtons } from '@/media/map/MapButtons'
 import { DRIVING_KMH, formatDistance, formatSeenAgo, formatTravelTime, WALKING_KMH } from '@/media/map/mapFormats'
 import { GeoEmoji, MapPin } from '@/media/map/MapPin'
 import { haversineMeters } from '@/media/map/mercator'
 import type { PeopleEntry } from '@/media/map/peopleEntries'
+import { usePlaceSwitch } from '@/media/map/PlaceViewers'
 import { ShownElsewhere } from '@/media/map/ShownElsewhere'
 import { TileConsent } from '@/media/map/TileConsent'
 import { TileMap } from '@/media/map/TileMap'
@@ -25,21 +25,22 @@ import { useOwnSharerNames, useSilentElsewhere } from '@/media/map/useOwnSharerN
 
 /** Changes whether the others see the user. */
 export function OwnPlaceButton() {
-  const share = useSettings((settings) => settings.geoShare)
-  const elsewhere = useOwnSharerNames().length > 0
-  const press = () => (share || !elsewhere ? useSettings.getState().patch({ geoShare: !share }) : hideElsewhere())
+  const share = usePlaceChoice(({ geoShare }) => geoShare)
+  const isShown = useOwnSharerNames().length > 0 || share
+  const { change, question } = usePlaceSwitch()
   return (
-    <Button kind={share || elsewhere ? undefined : 'filled'} onClick={press}>
-      {share || elsewhere ? 'Скрыть моё место' : 'Показывать моё место своим'}
-    </Button>
+    <>
+      <Button kind={isShown ? undefined : 'filled'} onClick={() => change(!isShown)}>
+        {isShown ? 'Скрыть моё место' : 'Показывать моё место своим'}
+      </Button>
+      {question}
+    </>
   )
 }
 
 /** Whether they do. */
 function OwnPlace({ nobody, button }: { nobody: boolean; button: ReactNode }) {
-  const share = useSettings((settings) => settings.geoShare)
-  const seenBy = useSettings((settings) => settings.geoSeenBy)
-  const isUninformed = useIsUninformed(({ yes }) => yes)
+  const share = usePlaceChoice(({ geoShare }) => geoShare)
   const { error } = useGeoShareStatus()
   const elsewhere = useOwnSharerNames()
   const nobodySees = useSilentElsewhere()
@@ -52,15 +53,12 @@ function OwnPlace({ nobody, button }: { nobody: boolean; button: ReactNode }) {
     return (
       <Notice action={button}>
         {nobodySees ? 'Ваше место сейчас никому не видно.' : 'Это устройство ваше место не показывает.'} Если включить,
-        точку увидят ваши контакты и все, кто с вами в каюте; снять галочку у кого-то можно в настройках.
+        точку увидят контакты, которых вы отметите, и все, кто с вами в каюте.
       </Notice>
     )
   return (
     <>
       {error && <Notice tone="warn">{error}</Notice>}
-      {isUninformed && seenBy.length === 0 && (
-        <Notice>Ваши контакты пока не видят вашего места: отметьте в настройках GPS, кому его показывать.</Notice>
-      )}
       {nobody && (
         <p className="ui-hint">{`Точек нет. Двигайте карту.${error ? '' : ' Своя появится, когда GPS ответит.'}`}</p>
       )}

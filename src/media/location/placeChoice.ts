@@ -1,0 +1,108 @@
+import { keptItems } from '@/core/decisionCopy'
+import { bareJid } from '@/core/jid'
+import { parseJson, recordOf } from '@/core/json'
+import { observableStore } from '@/core/observableStore'
+import { serverNow } from '@/core/serverTime'
+import { isRosterContact } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
+import { textList } from '@/core/settings/normalize'
+import { formerChoice } from '@/media/location/formerChoice'
+
+/*
+ * Whether this device shows the user's place, and to whom. Each device decides for itself, and each account on it:
+ * nothing that anybody else could write decides who sees the user.
+ */
+
+export interface PlaceChoice {
+  /** Whose choice it is: a bare JID, or empty. */
+  account: string
+  geoShare: boolean
+  /** When he switched that on here, or hid himself everywhere. */
+  at: number
+  /** Bare JIDs that see his place while `geoShare` is on; none before he has said whom. */
+  geoSeenBy?: readonly string[]
+  /** Bare JIDs that don't, not in a cabin either. */
+  geoDeny: readonly string[]
+}
+
+const PREFIX = 'tremzor.place.'
+const stored = keptItems('tremzor.place', PREFIX, (key) => follow(key))
+
+function readChoice(): PlaceChoice {
+  const account = bareJid(useSession.getState().jid)
+  const text = account && stored.read(PREFIX + account)
+  const { geoShare, at, geoSeenBy, geoDeny } = recordOf(text ? parseJson(text) : account && formerChoice(account))
+  return {
+    account,
+    geoShare: geoShare === true,
+    at: Number(at) || 0,
+    geoSeenBy: geoSeenBy === undefined ? undefined : textList(geoSeenBy),
+    geoDeny: textList(geoDeny),
+  }
+}
+
+export const usePlaceChoice = observableStore<PlaceChoice>(readChoice)
+
+/** Another tab of the account has decided. */
+function follow(key: string | null): void {
+  if (key === PREFIX + usePlaceChoice.getState().account) usePlaceChoice.setState(readChoice(), true)
+}
+if (typeof window !== 'undefined') window.addEventListener('storage', ({ key }) => follow(key))
+useSession.subscribe(({ jid }) => {
+  if (bareJid(jid) !== usePlaceChoice.getState().account) usePlaceChoice.setState(readChoice(), true)
+})
+
+function change(changes: Partial<PlaceChoice>): void {
+  const { account, ...choice } = { ...usePlaceChoice.getState(), ...changes }
+  if (!account) return
+  stored.write(PREFIX + account, JSON.stringify(choice))
+  usePlaceChoice.setState(changes)
+}
+
+const without = (list: readonly string[], people: readonly string[]) => list.filter((jid) => !people.includes(jid))
+
+/** Counts after whatever was decided before, also by a clock that was ahead. */
+const thisMoment = () => Math.max(serverNow(), usePlaceChoice.getState().at + 1)
+
+/** Before the first time everybody is ticked whom the user doesn't hide from. */
+export const isTicked = ({ geoSeenBy, geoDeny }: PlaceChoice, person: string): boolean =>
+  geoSeenBy ? geoSeenBy.includes(person) : !geoDeny.includes(person)
+
+/** His contacts of this moment. Later ones wait for a tick: anybody with his password can add some. */
+export function tickContacts(): void {
+  const { geoSeenBy, geoDeny } = usePlaceChoice.getState()
+  const people = useSession.getState().contacts.filter(isRosterContact)
+  const jids = people.map(({ jid }) => bareJid(jid))
+  if (!geoSeenBy) change({ geoSeenBy: without(jids, geoDeny) })
+}
+
+export function showPlace(): void {
+  tickContacts()
+  change({ geoShare: true, at: thisMoment() })
+}
+
+/** On all of his devices. */
+export const hidePlace = (): void => change({ geoShare: false, at: thisMoment() })
+
+/** The user hid himself on another own device. Whoever decided here later to be seen still is. */
+export function obeyHiding(at: number): void {
+  const choice = usePlaceChoice.getState()
+  if (choice.geoShare && at > choice.at) change({ geoShare: false, at })
+}
+
+export function hidePlaceFrom(people: readonly string[]): void {
+  if (people.length === 0) return
+  const { geoSeenBy, geoDeny } = usePlaceChoice.getState()
+  change({ geoSeenBy: geoSeenBy && without(geoSeenBy, people), geoDeny: [...without(geoDeny, people), ...people] })
+}
+
+export function showPlaceTo(person: string): void {
+  const { geoSeenBy, geoDeny } = usePlaceChoice.getState()
+  change({ geoSeenBy: geoSeenBy && [...without(geoSeenBy, [person]), person], geoDeny: without(geoDeny, [person]) })
+}
+
+/** Whoever was a contact once is none again without the user's word. */
+export function forgetViewers(people: readonly string[]): void {
+  const { geoSeenBy } = usePlaceChoice.getState()
+  if (geoSeenBy?.some((person) => people.includes(person))) change({ geoSeenBy: without(geoSeenBy, people) })
+}

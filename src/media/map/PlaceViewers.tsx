@@ -1,0 +1,91 @@
+import { useState } from 'react'
+import { bareJid, localPart } from '@/core/jid'
+import { isRosterContact } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
+import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
+import { Button } from '@/look/controls/Button'
+import { CheckRow } from '@/look/controls/Row'
+import { Dialog } from '@/look/dialogs/Dialog'
+import {
+  hidePlace,
+  hidePlaceFrom,
+  isTicked,
+  showPlace,
+  showPlaceTo,
+  usePlaceChoice,
+} from '@/media/location/placeChoice'
+
+/** The user's contacts, with ticks at those who see his place while this device shows it. */
+export function PlaceViewers() {
+  const people = useSession((session) => session.contacts).filter(isRosterContact)
+  const choice = usePlaceChoice()
+  if (people.length === 0)
+    return (
+      <p className="ui-hint">
+        В списке пока никого.{choice.geoSeenBy ? '' : ' Когда появятся, им будет видно вас на карте.'}
+      </p>
+    )
+  return (
+    <div>
+      {people.map(({ jid: address, name }) => {
+        const jid = bareJid(address)
+        const title = name || localPart(jid)
+        const checked = isTicked(choice, jid)
+        // Anybody with the password can add one, under any name.
+        const isLater = !checked && !choice.geoDeny.includes(jid)
+        return (
+          <CheckRow
+            key={jid}
+            leading={<ProfileAvatar jid={jid} name={title} size={32} />}
+            title={title}
+            detail={isLater && `${jid} · добавлен позже`}
+            label={title}
+            checked={checked}
+            onChange={(isSeen) => (isSeen ? showPlaceTo(jid) : hidePlaceFrom([jid]))}
+          />
+        )
+      })}
+    </div>
+  )
+}
+
+const AskForViewers = ({ onClose }: { onClose: () => void }) => (
+  <Dialog
+    title="Кому видно ваше место"
+    onClose={onClose}
+    actions={
+      <Button
+        kind="filled"
+        onClick={() => {
+          showPlace()
+          onClose()
+        }}
+      >
+        Показывать этим людям
+      </Button>
+    }
+  >
+    <p className="ui-hint">
+      Снимите галочку у того, кому не надо. Это выбор только для этого устройства: от кого вы скрыты на других, оно не
+      знает. Ещё вас увидят все, кто с вами в каюте.
+    </p>
+    <PlaceViewers />
+  </Dialog>
+)
+
+/**
+ * Shows the user's place, or hides it on all of his devices. Before this device shows it for the first time he says to
+ * whom, in the `question`: only he knows whom he hides from on the others.
+ */
+export function usePlaceSwitch() {
+  const [isAsking, setAsking] = useState(false)
+  const isAnybodyThere = useSession(({ contacts }) => contacts.some(isRosterContact))
+  return {
+    change: (on: boolean) => {
+      if (!on) hidePlace()
+      else if (isAnybodyThere && !usePlaceChoice.getState().geoSeenBy) setAsking(true)
+      else showPlace()
+    },
+    question: isAsking && <AskForViewers onClose={() => setAsking(false)} />,
+  }
+}
