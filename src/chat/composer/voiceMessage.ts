@@ -107,8 +107,9 @@ async function setVoiceAside(): Promise<void> {
   const running = runningVoice()
   const file = await takeRecording()?.finish()
   if (!running || !file || !isCurrentFileOwner(running.owner)) return
-  holdFile(spoken(running, file))
-  showToast('Разговор прервал запись. Она ждёт в том же чате.')
+  const why = 'Разговор прервал запись. Она ждёт в том же чате.'
+  holdFile(spoken(running, file), why)
+  showToast(why)
 }
 
 export async function stopAndSendVoice(): Promise<void> {

@@ -12,7 +12,8 @@ import {
 import { UploadError } from '@/media/transport/uploadErrors'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
-import { attachments, encryption } from '@/xmpp/ports'
+import { attachments, encryption, flushFileOutbox as flushSlot } from '@/xmpp/ports'
+import { beginReview } from '@/xmpp/rooms/roomReview'
 import { markMucSendReady, resetMucSendReady } from '@/xmpp/rooms/roomState'
 import { sealAnswer } from '@/xmpp/testing/sealAnswer'
 
@@ -134,6 +135,35 @@ test('while the chat stays online a file is tried again by itself, ever more rar
   serveFiles()
   await vi.advanceTimersByTimeAsync(3 * 60_000)
   await vi.waitFor(() => expect(files()).toEqual(['patient']))
+})
+
+test('a film that never gets through uses up no day’s share of the file service', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  const tries = vi.fn(() => Promise.reject(new Error('Сеть')))
+  undo.push(attachments.prepareUpload.connect(tries))
+  const film = waiting('film')
+  Object.defineProperty(film.file, 'size', { value: 250 * 1024 ** 2 })
+  await sendFiles([film])
+  await vi.advanceTimersByTimeAsync(24 * 60 * 60_000)
+  expect(tries.mock.calls.length).toBeGreaterThan(10)
+  expect(tries.mock.calls.length).toBeLessThan(30)
+})
+
+test('what is uploaded while the user decides about readers waits for his last word', async () => {
+  useSession.getState().setMucOccupant(room, 'Борис', true, boris)
+  markMucSendReady(room)
+  let endReview = () => {}
+  undo.push(
+    attachments.upload.connect(() => {
+      endReview = beginReview(room)
+      return Promise.resolve({ getUrl: 'aesgcm://share.test/route' })
+    }),
+    flushSlot.connect(flushFileOutbox),
+  )
+  await sendFiles([waiting('route', room)])
+  expect(files()).toEqual([])
+  endReview()
+  await vi.waitFor(() => expect(files()).toEqual(['route']))
 })
 
 test('a file that is queued while others go joins them', async () => {

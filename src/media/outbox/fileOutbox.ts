@@ -107,10 +107,10 @@ export function enqueueFileOutbox(waiting: WaitingFile, error: string): void {
   if (isCurrentFileOwner(waiting.owner) && !findFile(waiting.messageId)) put(waiting, error)
 }
 
-/** Leaves a file to the user: it goes with what he sends next in that chat. */
-export function holdFile(waiting: WaitingFile): void {
+/** Leaves a file to the user: it goes with what he sends next in that chat. `error`: why it didn't go. */
+export function holdFile(waiting: WaitingFile, error = ''): void {
   const held = { ...waiting, held: true }
-  put(held)
+  put(held, error)
   if (!isLarge(held)) keepFile(held)
 }
 
