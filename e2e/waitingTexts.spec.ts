@@ -56,6 +56,29 @@ test('what is written before its readers ever came waits for them', async ({ peo
   await expect(there.getByRole('log').getByText('Кто едет?')).toBeVisible()
 })
 
+test('a text to a friend who never signed in is marked in the list, and leads to what it waits for', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const here = await anna.opens()
+  await signInWithKeys(here, anna)
+  await rowOf(here, boris.name).click()
+  await write(here, 'Ты уже тут?')
+  await here.getByRole('button', { name: 'Готово' }).click()
+  await rowOf(here, 'Избранное').click()
+  const row = rowOf(here, boris.name)
+  await expect(row.getByRole('img', { name: 'Ждём собеседника – отправим сами' })).toBeVisible()
+  const there = await boris.opens()
+  await signIn(there, boris)
+  const notice = here.getByRole('alert').filter({ hasText: `${boris.name} уже здесь. Сверьте отпечаток` })
+  await expect(row.getByRole('img', { name: 'Ждём подтверждения устройств' })).toBeVisible()
+  await notice.getByRole('button', { name: 'Сверить' }).click()
+  await confirmDevices(here)
+  await there.getByRole('button', { name: anna.name }).click()
+  await expect(there.getByRole('log').getByText('Ты уже тут?')).toBeVisible()
+  await expect(row.locator('.delivery')).toHaveCount(0)
+})
+
 test('a text waits for the decision about each device, whether that is yes or no', async ({ people }) => {
   test.slow() // three browsers
   const [anna, boris] = await people('anna', 'boris')

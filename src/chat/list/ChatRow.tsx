@@ -1,11 +1,12 @@
 import { memo } from 'react'
+import { UnsentMark } from '@/chat/list/UnsentMark'
 import type { MenuAnchor } from '@/chat/chatScreenStore'
 import { ChatAvatar } from '@/chat/list/ChatAvatar'
 import { ChatMark, KindMark } from '@/chat/list/ChatMark'
 import { parsePreviewText } from '@/chat/list/previewText'
 import { SAVED_MESSAGES_HINT } from '@/chat/list/savedMessages'
 import { chatTimeLabel } from '@/chat/list/timeLabels'
-import type { Chat } from '@/core/session/contact'
+import { type Chat, isRoom } from '@/core/session/contact'
 import { Icon } from '@/look/icons/Icon'
 import { LevelEmblem } from '@/look/planets/LevelEmblem'
 
@@ -60,6 +61,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
           <span className={`chat-row-preview ui-cut${typing ? ' typing' : ''}`}>
             {typing ? 'печатает…' : <Preview text={contact.lastPreview ?? (saved ? SAVED_MESSAGES_HINT : '')} />}
           </span>
+          <UnsentMark jid={jid} isRoom={isRoom(contact)} />
           {time && <span className="chat-row-time">{time}</span>}
           {unread > 0 ? (
             <span className="chat-unread-badge" role="img" aria-label={`непрочитанных: ${unread}`}>

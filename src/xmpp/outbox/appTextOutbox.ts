@@ -9,6 +9,7 @@ import { contactOf, isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { applyOwnChange, isQueuedChange, type QueuedChange, transmitChange } from '@/xmpp/actions/transmitChange'
+import { signal } from '@/core/signal'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { type OutboxItem, outboxKey } from '@/xmpp/outbox/outboxItems'
@@ -57,6 +58,9 @@ const reached = ({ to }: OutboxItem): Partial<ChatMessage> => ({
   encrypted: true,
   sendError: undefined,
 })
+
+/** Told the chat, and the text that now waits for the user's word about the devices there. */
+export const readerCame = signal<[chat: string, messageId: string]>()
 
 /** The reactions that the message shows as the user's own. */
 function showReactions(to: string, targetId: string, emojis: readonly string[]): void {
@@ -123,6 +127,7 @@ function create(): TextOutbox {
       session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
       progress().addLog(item.to, 'Ждём подтверждения устройств', 'warn')
     },
+    onReaderCame: ({ id, to }) => readerCame.tell(to, id),
     onFailed(item) {
       if (isQueuedChange(item)) return onChangeFailed(item)
       const error = userErrorText(item.error ?? '', 'Не отправилось')

@@ -1,5 +1,5 @@
 import { observableStore } from '@/core/observableStore'
-import type { MessageChange, OutboxPhase } from '@/xmpp/outbox/outboxItems'
+import type { Hold, MessageChange, OutboxPhase } from '@/xmpp/outbox/outboxItems'
 
 /** A deletion or an edit that others don't know of yet. */
 export interface WaitingChange {
@@ -10,6 +10,8 @@ export interface WaitingChange {
   error?: string
 }
 
+export type StuckPhase = 'failed' | Exclude<Hold['for'], 'keys'>
+
 /** Always the same, so that a list needn't be drawn anew. */
 export const NO_CHANGES: Record<string, WaitingChange> = {}
 
@@ -19,6 +21,8 @@ interface OutboxPhases {
   plaintextCandidates: Record<string, true>
   /** Messages that wait for a trust decision: recipient by message id. */
   trustPending: Record<string, string>
+  /** Chats with something that no connection alone brings to its reader: it has failed, or waits for somebody. */
+  stuck: Record<string, StuckPhase>
   /** By the id of the own message that they are about. */
   changes: Record<string, WaitingChange>
 }
@@ -28,5 +32,6 @@ export const useTextOutbox = observableStore<OutboxPhases>(() => ({
   phase: {},
   plaintextCandidates: {},
   trustPending: {},
+  stuck: {},
   changes: NO_CHANGES,
 }))

@@ -15,6 +15,7 @@ import {
   OUTBOX_BODY_LIMIT,
   OUTBOX_ITEM_LIMIT,
   outboxPhase,
+  type OutboxPhase,
   outboxStorage,
   resetItem,
   unpark,
@@ -22,7 +23,7 @@ import {
   withNewest,
   type OutboxItem,
 } from '@/xmpp/outbox/outboxItems'
-import { NO_CHANGES, useTextOutbox, type WaitingChange } from '@/xmpp/outbox/outboxStore'
+import { NO_CHANGES, type StuckPhase, useTextOutbox, type WaitingChange } from '@/xmpp/outbox/outboxStore'
 import { browserDatabase, type RecordDatabase } from '@/xmpp/outbox/queueCopies'
 import { textTurns } from '@/xmpp/outbox/textTurns'
 
@@ -42,8 +43,12 @@ const RESUME_MS = 300
 const RESUME_SPREAD_MS = 1200
 /** Whoever comes online can't read before his keys and the last messages are loaded. */
 const SEEN_MS = 10_000
+/** For about a minute the server keeps what comes for a program that was closed, and loses it when that one returns. */
+const PERHAPS_LOST_MS = 120_000
 /** The server may return a reaction a minute after it took it. Nobody reacts to more messages in that time. */
 const REACTIONS_KEPT = 100
+const isStuck = (phase: OutboxPhase): phase is StuckPhase =>
+  ['failed', 'trust', 'reader', 'disk', 'serverDisk'].includes(phase)
 const IDS: Record<MessageChange['kind'], string> = { retract: 'rt', edit: 'ed', reactions: 'rx' }
 
 /**
@@ -67,6 +72,8 @@ export interface OutboxHooks {
   onGone?(item: OutboxItem, left: boolean): void
   onRetryLater?(item: OutboxItem): void
   onTrustPending?(item: OutboxItem): void
+  /** Somebody whom a text waited for is there, and only the user's word about his devices is missing. */
+  onReaderCame?(item: OutboxItem): void
   onFailed?(item: OutboxItem): void
   /** Calls the listener on every change of account or connectivity. */
   subscribe?(listener: () => void): () => void
@@ -107,7 +114,9 @@ export function createTextOutbox(hooks: OutboxHooks) {
   /** Set while the stored queue is read once more: nothing may overtake what another tab left there. */
   let handover: Promise<void> | undefined
   /** The last reactions that were sent, each message's newest. */
-  const reacted = new Map<string, OutboxItem>()
+  const reacted = new Map<string, { item: OutboxItem; at: number }>()
+  /** Reactions that were sent once more. */
+  const repeated = new Set<string>()
   let resumeTimer: ReturnType<typeof setTimeout> | undefined
   let wasOnline = false
 
@@ -139,6 +148,11 @@ export function createTextOutbox(hooks: OutboxHooks) {
     )
     useTextOutbox.setState(
       {
+        stuck: Object.fromEntries(
+          all.flatMap(([{ to, change }, phase]) =>
+            isStuck(phase) && change?.kind !== 'reactions' ? [[to, phase]] : [],
+          ),
+        ),
         changes: changes.length > 0 ? Object.fromEntries(changes) : NO_CHANGES,
         phase: Object.fromEntries(phases.map(([{ id }, phase]) => [id, phase])),
         plaintextCandidates: Object.fromEntries(
@@ -232,14 +246,28 @@ export function createTextOutbox(hooks: OutboxHooks) {
 
   function noteReacted(item: OutboxItem): void {
     reacted.delete(laneOf(item)) // so that it becomes the last
-    reacted.set(laneOf(item), item)
+    if (!repeated.delete(item.id)) reacted.set(laneOf(item), { item, at: now() })
     if (reacted.size > REACTIONS_KEPT) reacted.delete(reacted.keys().next().value!)
+  }
+
+  /** Sends reactions that left, and may not have arrived, once more. Answers their new ids. */
+  function reactAgain(isLost: (item: OutboxItem, at: number) => boolean): string[] {
+    const lost = [...reacted.values()].filter(({ item, at }) => isLost(item, at))
+    return lost.flatMap(({ item }) => {
+      reacted.delete(laneOf(item))
+      const isReplaced = items().some((other) => laneOf(other) === laneOf(item))
+      return item.change && !isReplaced ? outbox.change(item.to, item.change, item.ts, SEEN_MS) : []
+    })
   }
 
   function settleFailure(id: string, error: unknown, hasNews: boolean): void {
     const circumstances = { online: hooks.online(), hasNews, wasFound: texts!.wasFound(id), now: now(), rand: rand() }
-    const { item, tells } = afterFailure(texts!.find(id)!, error, circumstances)
+    const before = texts!.find(id)!
+    const { item, tells } = afterFailure(before, error, circumstances)
+    const isFirst = !items().some((other) => other.to === item.to && isParked(other))
     texts!.put(item)
+    if (before.held?.for === 'reader' && item.held?.for === 'trust' && isParked(item) && isFirst)
+      hooks.onReaderCame?.(item)
     if (tells) hooks[tells]?.(item)
   }
 
@@ -304,15 +332,15 @@ export function createTextOutbox(hooks: OutboxHooks) {
       publish()
       for (const lost of pushedOut) hooks.onFailed?.({ ...lost, failed: true })
     },
-    /** Sends a deletion, an edit or reactions, now or with a later connection. */
-    change(to: string, change: MessageChange, ts: number, pause = 0): void {
+    /** Sends a deletion, an edit or reactions, now or with a later connection. Answers its id. */
+    change(to: string, change: MessageChange, ts: number, pause = 0): string {
       const kept = current()
-      if (!kept) return
       const id = makeId(IDS[change.kind])
       const item = { id, to, body: '', change, ts, attempts: 0, nextAt: pause && now() + pause, wireAttempted: false }
-      kept.replace(withNewest(items(), item))
+      kept?.replace(withNewest(items(), item))
       publish()
       void flush(laneOf(item))
+      return id
     },
     flush,
     has: (id: string): boolean => current()?.find(id) !== undefined,
@@ -330,15 +358,13 @@ export function createTextOutbox(hooks: OutboxHooks) {
     },
     resumeTrust,
     /** Somebody came online: what was returned while he was away goes again. */
-    noteSeen: (peer: string): void =>
-      resume(({ to, change }) => change?.kind === 'reactions' && sameBareJid(to, peer), SEEN_MS),
-    /** The server returned a stanza that it had taken: the reader's device never came back for it, or came anew. */
-    noteReturned(id: string): void {
-      const item = [...reacted.values()].find((sent) => sent.id === id)
-      if (!item?.change || !current() || items().some((other) => laneOf(other) === laneOf(item))) return
-      reacted.delete(laneOf(item))
-      outbox.change(item.to, item.change, item.ts, SEEN_MS)
+    noteSeen(peer: string): void {
+      resume(({ to, change }) => change?.kind === 'reactions' && sameBareJid(to, peer), SEEN_MS)
+      const isLate = (at: number) => now() - at < PERHAPS_LOST_MS
+      for (const id of reactAgain(({ to }, at) => sameBareJid(to, peer) && isLate(at))) repeated.add(id)
     },
+    /** The server returned a stanza that it had taken: the reader's device never came back for it. */
+    noteReturned: (returned: string): void => void reactAgain(({ id }) => id === returned),
     /** The keys are loaded: wakes messages that wait for them. */
     resumeKeys(): void {
       if (items().some(({ held }) => held?.for === 'keys')) resumeTrust()
