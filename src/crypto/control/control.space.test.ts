@@ -50,6 +50,21 @@ test('of what features send to one person, the user’s own devices get keys for
   expect(await readers('reactions', reactions())).toEqual([there.omemo.deviceId, here.omemo.deviceId])
 })
 
+test('signals without an answer soon go in a session of their own, and leave that of the texts alone', async () => {
+  const { anna, boris, here, there, arriving } = await twoPeople()
+  await there.decryptMessage(await there.receives(await here.sends(boris, 'Привет')))
+  await here.decryptMessage(await here.receives(await there.sends(anna, 'Привет')))
+  const signal = () => here.sealControl('music', boris, 'chat', music())
+  const beginsSession = ([encrypted]: Element[]) =>
+    encrypted!.getChild('header')!.getChild('key')!.attrs.prekey === 'true'
+  let first = await signal()
+  for (let n = 0; n < 100 && !beginsSession(first); n++) first = await signal()
+  const text = await here.seals(boris, 'Текст')
+  expect([beginsSession(first), beginsSession(text)]).toEqual([true, false])
+  expect(await there.openControl(arriving(first))).not.toBeNull()
+  expect(await there.decryptMessage(arriving(text))).toBe('Текст')
+})
+
 test('a device that was refused changes nothing any more', async () => {
   const { anna, here, there, boris, arriving } = await twoPeople()
   const [device] = await there.listContactDevices(anna)

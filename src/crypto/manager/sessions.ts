@@ -70,8 +70,7 @@ async function ensureSessionOnce(
       if (omemo.account !== account) return false
       log.info('omemo', 'session ok', { jid, deviceId })
     }
-    if (missing === 'next') await beginNext(jid, deviceId, { bundle, passing })
-    if (omemo.account !== account) return false
+    if (missing === 'next') void beginNext(jid, deviceId, { bundle, passing }) // this message still finds room
     sessionErrors().delete(key)
     return true
   } catch (error) {
@@ -82,11 +81,16 @@ async function ensureSessionOnce(
   }
 }
 
+const beginning = new Set<string>()
+
 /** Begins the session after one that is long. Without the device's published keys, that one goes on. */
 async function beginNext(jid: string, deviceId: number, { bundle: given, passing }: Needed): Promise<void> {
   const { account } = omemo
+  const key = deviceKey(jid, deviceId)
   // A restored backup reads this device's own texts, and may lack the one-time key of another session.
   if (bareJid(jid) === account && deviceId === omemo.deviceId) return
+  if (beginning.has(key)) return
+  beginning.add(key)
   try {
     const bundle = given ?? (await fetchBundle(jid, deviceId, undefined, true))
     if (!bundle || omemo.account !== account) return
@@ -94,6 +98,8 @@ async function beginNext(jid: string, deviceId: number, { bundle: given, passing
     log.info('omemo', 'next session begun', { jid, deviceId, passing })
   } catch (error) {
     log.warn('omemo', 'next session not begun', { jid, deviceId, err: error })
+  } finally {
+    beginning.delete(key)
   }
 }
 

@@ -48,10 +48,10 @@ export interface SessionState {
  */
 const CHAIN_LIMIT = 900
 /**
- * How many of them may be places, music and signals, which nobody stores: a place every 15 s uses these up in half an
- * hour, and would use up the rest while the other side sleeps.
+ * How many of them may be places, music and signals, which nobody stores. A place every 15 s takes five minutes, and would
+ * use up the rest in a few hours. A device that they pass by keeps a key for each.
  */
-const PASSING_LIMIT = 100
+const PASSING_LIMIT = 20
 
 const SESSION_LIMIT = 40
 /**
