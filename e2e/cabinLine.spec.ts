@@ -4,7 +4,7 @@ import { expect, expectAllHear, type Member, pictureWidth, test } from './suppor
 const media = ({ page }: Member) => page.evaluate(() => window.cabinScreenState())
 const isCutOff = ({ page }: Member) => page.evaluate(() => window.voice.reconnecting)
 
-test('a screen outlives a line that breaks, also when that ends the voice, and its end reaches whoever was away', async ({
+test('a screen outlives a line that breaks, unless that ends the voice, and its end reaches whoever was away', async ({
   people,
   space,
 }) => {
@@ -47,14 +47,14 @@ test('a screen outlives a line that breaks, also when that ends the voice, and i
   await watch(vera)
   blocked = true
   await cut(boris)
-  await expect(boris.page.getByText('Связь пропала на 15 секунд – вы вышли из голоса')).toBeVisible({ timeout: 60_000 })
-  expect(await media(boris)).toMatchObject({ room, sharing: true })
-  await expect.poll(() => pictureWidth(vera, 'screen')).toBeGreaterThan(300)
+  const notice = 'Связь пропала на 15 секунд – вы вышли из голоса, показ экрана остановлен'
+  await expect(boris.page.getByText(notice)).toBeVisible({ timeout: 60_000 })
+  expect(await media(boris)).toMatchObject({ room, sharing: false })
   blocked = false
   const isInVoice = async () => (await cabinOf(anna)).members.find(({ nick }) => nick === boris.nick)?.inVoice
   await expect.poll(isInVoice, { timeout: 90_000 }).toBe(false)
-  await watch(anna)
-  await expect.poll(() => pictureWidth(vera, 'screen')).toBeGreaterThan(300)
+  for (const member of [anna, vera])
+    await expect.poll(async () => media(member), { timeout: 60_000 }).toMatchObject({ sharers: [], stream: null })
 })
 
 declare global {

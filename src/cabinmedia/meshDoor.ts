@@ -68,4 +68,6 @@ export function takeScreenIq(iq: Element): boolean {
   return true
 }
 
+/** What the user watches goes on. */
+export const stopOwnScreen = async (): Promise<void> => screens?.stopSharing()
 export const stopRoomScreens = async (): Promise<void> => (screens ? screens.stopAll() : setCabinScreenRoom(null))

@@ -19,6 +19,7 @@ import {
 import { normalizeScreenShareOptions, type ScreenShareOptions } from '@/cabinmedia/screen/screenQuality'
 import { ensureScreenServers } from '@/cabinmedia/screen/screenServers'
 import { cabinScreenState, setCabinScreenRoom, setScreenSharing } from '@/cabinmedia/state/cabinMediaState'
+import { onLongSleep } from '@/cabinmedia/state/longSleep'
 import { stopStreamTracks } from '@/calls/capture/captureTracks'
 import { startDisplayCapture } from '@/calls/capture/displayCapture'
 import { jingleToSdp } from '@/calls/sdp/jingleToSdp'
@@ -100,9 +101,19 @@ async function share(room: string, options: ScreenShareOptions, isCurrent: () =>
   const mode = options.audio ? heard : 'off'
   if (mode === 'on') whenOver(sound, 'Звук демонстрации прервался – показ остановлен. Запустите его заново.')
   setScreenSharing(true, mode)
+  endAfterSleep(stream)
   await announceScreen(room)
   if (mode === 'unavailable' && isCurrent() && shared.stream === stream)
     showToast('Устройство не передало звук демонстрации')
+}
+
+/** Without voice too: nobody who comes back after a night expects to be seen. */
+function endAfterSleep(stream: MediaStream): void {
+  const isShown = () => shared.stream === stream
+  onLongSleep(isShown, () => {
+    void stopSharing()
+    showToast('Устройство спало больше пяти минут – показ экрана остановлен')
+  })
 }
 
 /** `retire`: a capture that is still opening is given up too. */

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { loadRoomScreens } from '@/cabinmedia/meshDoor'
 import { mujiElement } from '@/cabinmedia/presence/cabinElement'
 import { handleMucCallPresence } from '@/cabinmedia/presence/readRoomVoice'
+import { cabinScreenState, setCabinScreenRoom, setScreenSharing } from '@/cabinmedia/state/cabinMediaState'
 import { followConnection, forgetDrop, leftOnDrop } from '@/cabinmedia/voice/connectionLoss'
 import { currentStay, newStay, setCurrentStay } from '@/cabinmedia/voice/currentStay'
 import { leaveVoice } from '@/cabinmedia/voice/leaveVoice'
@@ -57,6 +59,9 @@ test.each<[asleepMs: number, breaks: 'before' | 'after', answer: VoiceReturn, as
   Object.assign(stay, { entered: true, joining: false, ownership })
   setCurrentStay(stay)
   followConnection(stay)
+  await loadRoomScreens()
+  setCabinScreenRoom(stay.room)
+  setScreenSharing(true)
 
   if (breaks === 'before') loseLine()
   vi.setSystemTime(Date.now() + asleepMs)
@@ -65,4 +70,5 @@ test.each<[asleepMs: number, breaks: 'before' | 'after', answer: VoiceReturn, as
   useSession.getState().setOnline('anna@kavinta.test/desk')
   await vi.advanceTimersByTimeAsync(0)
   expect([resume.mock.calls.length, currentStay() === stay, leftOnDrop()]).toEqual([asked, isIn, !isIn])
+  expect(cabinScreenState().sharing).toBe(isIn) // nor to be seen
 })

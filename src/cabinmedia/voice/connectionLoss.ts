@@ -5,6 +5,9 @@ import { sendCabinPresence, setVoicePresenceRoom } from '@/cabinmedia/presence/s
 import { queueDeliver, setComputerSoundEnabled } from '@/cabinmedia/microphone/computerSound'
 import { mayUseMicrophone } from '@/cabinmedia/microphone/microphoneGate'
 import { setMicrophoneTracksEnabled } from '@/cabinmedia/microphone/outboundMicrophone'
+import { stopOwnScreen } from '@/cabinmedia/meshDoor'
+import { cabinScreenState } from '@/cabinmedia/state/cabinMediaState'
+import { onLongSleep } from '@/cabinmedia/state/longSleep'
 import { isCurrentStay } from '@/cabinmedia/voice/currentStay'
 import { cancelInitialRetry } from '@/cabinmedia/voice/failures'
 import { leaveVoice } from '@/cabinmedia/voice/leaveVoice'
@@ -35,9 +38,6 @@ const ROOM_HOLD_MS = 60_000
 const ASK_AGAIN_MS = 1000
 /** A timer that rings so much too late was asleep. */
 const SHORTEST_SLEEP_MS = 5000
-/** Whose device slept longer doesn't expect to be heard. */
-const LONGEST_SLEEP_MS = 300_000
-const LOOK_AWAKE_MS = 10_000
 export const ROOM_DROP_NOTICE = 'Связь пропала больше минуты – вы вышли из голоса'
 export const ELSEWHERE_NOTICE = 'Вы говорите с другого устройства – здесь вы вышли из голоса'
 const SLEPT_NOTICE = 'Устройство спало больше пяти минут – вы вышли из голоса'
@@ -55,13 +55,16 @@ function noticeCode(text: string) {
   return text === cabinDropNotice() ? 'VOICE_RECONNECT_TIMEOUT' : 'VOICE_REJOIN_FAILED'
 }
 
+/** A way out that the user didn't choose: what he shows ends too, or people would see his mails all evening. */
 async function leaveWithNotice({ room }: Stay, text: string): Promise<void> {
+  const screen = cabinScreenState()
+  const showed = screen.sharing && screen.room === room
   if (isCabinRoom(room)) emitVoiceNotice(room, noticeCode(text))
   log.warn('call', '[room] leaving voice', text)
   callReport('error', text)
   forcedOut = true
-  showToast(text)
-  await leaveVoice()
+  showToast(showed ? `${text}, показ экрана остановлен` : text)
+  await Promise.all([leaveVoice(), showed && stopOwnScreen()])
 }
 
 /** A device that slept had no time to come back: it gets it now. */
@@ -200,16 +203,12 @@ function resumePeer(peer: PeerSession): void {
 /** Watches the server connection while the user is in voice. */
 export function followConnection(stay: Stay): void {
   let online = isOnline()
-  let awakeAt = Date.now()
-  const leaveAfterLongSleep = () => {
-    const awayMs = Date.now() - awakeAt
-    awakeAt = Date.now()
-    if (awayMs > LONGEST_SLEEP_MS) void leaveWithNotice(stay, SLEPT_NOTICE)
-  }
-  const watch = setInterval(leaveAfterLongSleep, LOOK_AWAKE_MS)
+  const leaveAfterLongSleep = onLongSleep(
+    () => isCurrentStay(stay),
+    () => void leaveWithNotice(stay, SLEPT_NOTICE),
+  )
   stay.cleanUps.push(
     () => {
-      clearInterval(watch)
       clearTimeout(stay.dropTimer)
       hurryReconnects(0)
     },
