@@ -1,5 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react'
+import { PUSH_SERVER_KEY } from '@/core/deployment'
 import { showMissingPart } from '@/core/notify/showFailure'
+import { showToast } from '@/core/notify/toast'
 import { loadPart } from '@/core/partMissing'
 import { isMobileShell } from '@/core/platform/detect'
 import { askPersistentStorage } from '@/core/platform/persistentStorage'
@@ -11,6 +13,10 @@ import { iosHomeDone, isInAppBrowser, isIos, isStandalone, markIosHomeDone } fro
 import { promptInstall, useInstallOffer } from '@/settings/install/installOffer'
 import { initInstallWatch } from '@/settings/install/installPrompt'
 import './install.css'
+
+/** A server that sends no pushes wakes no phone: nobody may rely on what can't come. */
+const NO_PUSHES = 'Сообщения и звонки видны, пока программа открыта. Чтобы не пропустить, загляните сюда или позвоните.'
+const orTruth = (promise: string): string => (PUSH_SERVER_KEY ? promise : NO_PUSHES)
 
 const HIDDEN_KEY = 'tc_install_hidden_until'
 const DAY_MS = 86_400_000
@@ -81,6 +87,7 @@ export function InstallBanner({ atLogin }: { atLogin: boolean }) {
       const answer = await Notification.requestPermission()
       setPermission(answer)
       if (answer !== 'granted') return
+      if (!PUSH_SERVER_KEY) showToast(NO_PUSHES)
       void askPersistentStorage()
       await (await loadPart(import('@/settings/push/initPush'))).initPush()
     } catch (error) {
@@ -98,7 +105,7 @@ export function InstallBanner({ atLogin }: { atLogin: boolean }) {
           title="Включите уведомления"
           text={
             ios
-              ? 'Настройки телефона → Tremzor → Уведомления. Иначе сообщения не придут, пока приложение закрыто.'
+              ? `Настройки телефона → Tremzor → Уведомления. ${orTruth('Иначе сообщения не придут, пока приложение закрыто.')}`
               : 'Разрешите уведомления в настройках браузера.'
           }
         >
@@ -111,7 +118,7 @@ export function InstallBanner({ atLogin }: { atLogin: boolean }) {
       <Banner
         atLogin={atLogin}
         title="Разрешите уведомления"
-        text="Ярлык уже есть. Остался один вопрос телефона – нажмите «Разрешить»."
+        text={orTruth('Ярлык уже есть. Остался один вопрос телефона – нажмите «Разрешить».')}
       >
         <Button small onClick={() => void allow()}>
           Разрешить
@@ -127,7 +134,7 @@ export function InstallBanner({ atLogin }: { atLogin: boolean }) {
       <Banner
         atLogin={atLogin}
         title="Tremzor на главный экран"
-        text="Свой значок, и сообщения приходят как в приложении."
+        text={orTruth('Свой значок, и сообщения приходят как в приложении.')}
       >
         <Button small onClick={() => void promptInstall()}>
           Установить
@@ -147,7 +154,7 @@ export function InstallBanner({ atLogin }: { atLogin: boolean }) {
       text={
         inApp
           ? 'Откройте страницу в Safari. Отсюда ярлык не ставится.'
-          : 'Без этого iPhone не покажет звонки и сообщения, пока приложение закрыто.'
+          : orTruth('Без этого iPhone не покажет звонки и сообщения, пока приложение закрыто.')
       }
     >
       <Button small onClick={() => setCoachOpen(true)}>

@@ -1,5 +1,6 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { clearToasts, toastRoot } from '@/core/notify/toast'
 import { button, mount } from '@/look/testing/mount'
 import { InstallBanner } from '@/settings/install/InstallBanner'
 import { holdInstallOffer } from '@/settings/install/installOffer'
@@ -14,12 +15,27 @@ function onDevice(userAgent: string, more: Record<string, unknown> = {}): void {
   for (const [name, value] of Object.entries({ userAgent, standalone: false, maxTouchPoints: 0, ...more }))
     Object.defineProperty(navigator, name, { value, configurable: true })
 }
+function openBeforeOffer(): void {
+  const phone = (query: string) => ({ matches: !query.includes('standalone') }) as MediaQueryList
+  vi.spyOn(window, 'matchMedia').mockImplementation(phone)
+  onTestFinished(() => void vi.restoreAllMocks())
+  holdInstallOffer()
+  open()
+}
+function offerInstall() {
+  const prompt = vi.fn(() => Promise.resolve())
+  const userChoice = Promise.resolve({ outcome: 'accepted' })
+  const offer = Object.assign(new Event('beforeinstallprompt', { cancelable: true }), { prompt, userChoice })
+  act(() => void window.dispatchEvent(offer))
+  return { offer, prompt }
+}
 const open = () => (close = mount(<InstallBanner atLogin={false} />))
 
 beforeEach(() => localStorage.clear())
 afterEach(() => {
   close()
   close = () => {}
+  clearToasts()
   vi.unstubAllGlobals()
   for (const name of ['userAgent', 'standalone', 'maxTouchPoints', 'permissions'])
     Reflect.deleteProperty(navigator, name)
@@ -60,6 +76,26 @@ test.each([
   expect(text()).toContain(words)
 })
 
+test.each([
+  ['an iPhone', IPHONE, {}],
+  ['an iPhone whose page runs from its icon', IPHONE, { standalone: true }],
+  ['another phone', 'Mozilla/5.0 (Linux; Android 15) Chrome/150 Mobile', { maxTouchPoints: 5 }],
+])('where the server sends no pushes, nothing is promised to %s', async (_, userAgent, more) => {
+  vi.stubGlobal('Notification', { permission: 'default', requestPermission: () => Promise.resolve('granted') })
+  onDevice(userAgent, more)
+  if (userAgent === IPHONE) open()
+  else {
+    openBeforeOffer()
+    offerInstall()
+  }
+  expect(text()).toContain('видны, пока программа открыта')
+  expect(text()).not.toMatch(/как в приложении|не покажет|не придут/)
+  if (button('Установить')) return press('Установить')
+  if (!button('Разрешить')) return
+  await press('Разрешить')
+  expect(toastRoot().textContent).toContain('видны, пока программа открыта')
+})
+
 test('a computer gets no invitation', () => {
   onDevice('Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15)')
   open()
@@ -68,18 +104,9 @@ test('a computer gets no invitation', () => {
 
 test('what the browser offers waits for a press, and another phone is invited to it', async () => {
   onDevice('Mozilla/5.0 (Linux; Android 15) Chrome/150 Mobile', { maxTouchPoints: 5 })
-  const phone = (query: string) => ({ matches: !query.includes('standalone') }) as MediaQueryList
-  vi.spyOn(window, 'matchMedia').mockImplementation(phone)
-  onTestFinished(() => void vi.restoreAllMocks())
-  holdInstallOffer()
-  open()
+  openBeforeOffer()
   expect(text()).toBe('')
-  const prompt = vi.fn(() => Promise.resolve())
-  const offer = Object.assign(new Event('beforeinstallprompt', { cancelable: true }), {
-    prompt,
-    userChoice: Promise.resolve({ outcome: 'accepted' }),
-  })
-  act(() => void window.dispatchEvent(offer))
+  const { offer, prompt } = offerInstall()
   expect(offer.defaultPrevented).toBe(true)
   await press('Установить')
   expect(prompt).toHaveBeenCalledOnce()
