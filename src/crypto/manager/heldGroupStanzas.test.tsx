@@ -1,26 +1,34 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { NS } from '@/core/namespaces'
+import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { holdMucStanza, retryPendingMucDecrypt } from '@/crypto/manager/heldGroupStanzas'
 import { omemo } from '@/crypto/manager/managerState'
-import { xml } from '@/xmpp/client/createXmppClient'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { setLocalJid } from '@/xmpp/client/sessionRuntime'
 
 const anna = 'anna@kavinta.test'
 const room = 'club@groups.kavinta.test'
 
-test('a group text that waited for its sender stands before those that came after it', async () => {
+const { setOnline, setContacts, setMucOccupant } = useSession.getState()
+const text = (id: string, ...more: Element[]) =>
+  xml('message', { type: 'groupchat', from: `${room}/boris`, to: anna, id }, xml('body', {}, id), ...more)
+
+beforeEach(() => {
   vi.useFakeTimers({ now: 10_000, toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   Object.assign(omemo, { account: anna, deviceId: 1, ready: true })
-  const { setOnline, setContacts, setMucOccupant } = useSession.getState()
+  useChatPrefs.setState(useChatPrefs.getInitialState())
+  useSession.getState().reset()
   setOnline(`${anna}/1`)
   setLocalJid(`${anna}/1`)
-  setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
-  const text = (id: string) =>
-    xml('message', { type: 'groupchat', from: `${room}/boris`, to: anna, id }, xml('body', {}, id))
+})
 
+test('a group text that waited for its sender stands before those that came after it', async () => {
+  setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna', mucJoined: true }])
   holdMucStanza(text('first'), { historyReplay: false, live: true })
   vi.setSystemTime(15_000)
   setMucOccupant(room, 'boris', true, 'boris@kavinta.test/phone')
@@ -28,4 +36,16 @@ test('a group text that waited for its sender stands before those that came afte
   vi.setSystemTime(20_000)
   await retryPendingMucDecrypt()
   expect(messagesWith(room).map(({ id }) => id)).toEqual(['first', 'second'])
+})
+
+test('a group text that comes between the connection and the join is news once the room repeats it', async () => {
+  setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  holdMucStanza(text('six'), { historyReplay: false, live: true })
+  setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna', mucJoined: true }])
+  setMucOccupant(room, 'boris', true, 'boris@kavinta.test/phone')
+  await retryPendingMucDecrypt()
+  expect(messagesWith(room)).toEqual([])
+  const sent = xml('delay', { xmlns: NS.DELAY, from: room, stamp: new Date(10_000).toISOString() })
+  await handleChatMessage(text('six', sent))
+  expect(findContact(useSession.getState().contacts, room)?.unread).toBe(1)
 })

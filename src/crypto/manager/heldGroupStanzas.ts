@@ -31,10 +31,14 @@ interface HeldStanza extends Origin {
 
 const held = new Map<string, HeldStanza>()
 
-/** Keeps a group message until the room has told who its sender is. */
+/**
+ * Keeps a group message until the room has told who its sender is. Over a new connection a room may go on sending
+ * before it is joined again: what came by then is repeated after the join, and is news only there.
+ */
 export function holdMucStanza(stanza: Element, origin: Origin): void {
   const { from } = stanza.attrs
   const room = bareJid(from)
+  if (origin.live && !contactOf(room)?.mucJoined) return
   const place = placeAtEnd(room, messagesWith(room))
   held.set(`${from} ${stanzaIdsOf(stanza)[0]?.id ?? messageStableId(stanza)}`, {
     ...origin,
