@@ -30,6 +30,7 @@ import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
 import { hasCabinVoiceRoom } from '@/cabinmedia/voice/voiceLimit'
 import { emitVoiceNotice } from '@/cabinmedia/voice/voiceNotices'
 import { accountIceServers } from '@/calls/ice/accountServers'
+import { hasTurn } from '@/calls/ice/iceServers'
 import { callController } from '@/calls/lifecycle/callController'
 import { callReport, startCallReport } from '@/calls/report/callReport'
 import { isVoiceHere, startVoiceOwnership, type VoiceLoss } from '@/calls/voice/voiceOwnership'
@@ -48,6 +49,7 @@ import { sendChatMessage } from '@/xmpp/sending/sendText'
 /** Members who enter at the same time are waited for that long, and no more. */
 const PEER_SETTLE_WAIT_MS = 1500
 const SETTLE_LOOK_MS = 250
+const LOGIN_RENEWAL_MS = 3_600_000
 
 /** The entry ended before it was done, and nobody needs to hear of it. */
 class EntryCancelled extends Error {
@@ -172,10 +174,20 @@ async function enter(stay: Stay): Promise<void> {
   followTrust(stay)
   followConnection(stay)
   followRoom(stay)
+  keepRelayLogin(stay)
   emitVoice()
   if (ready.length === 0 && !options.silent)
     announceInChat().catch((error: unknown) => log.warn('call', '[room] announce failed', error))
   for (const nick of ready) void callInTurn(stay, nick)
+}
+
+/** The login for the relay lasts a day, and some talk for longer: newcomers would reach them only directly. */
+function keepRelayLogin(stay: Stay): void {
+  const renewal = setInterval(async () => {
+    const servers = await accountIceServers()
+    if (hasTurn(servers)) stay.iceServers = servers
+  }, LOGIN_RENEWAL_MS)
+  stay.cleanUps.push(() => clearInterval(renewal))
 }
 
 /** The microphone, or silence for somebody who only listens. */

@@ -12,7 +12,7 @@ import {
 } from '@/core/protocol/controlPayload'
 import { treeToCallElement } from '@/core/protocol/elementTree'
 import { fitsBytes } from '@/core/protocol/recoveryPayload'
-import { isAboutNow } from '@/core/serverTime'
+import { isAboutNow, serverNow } from '@/core/serverTime'
 import type { Contact } from '@/core/session/contact'
 import {
   controlClock,
@@ -37,6 +37,8 @@ const CLOCK_TOLERANCE_MS = 5 * 60_000
 interface AuthenticControl {
   local: string
   xmpp: XmppClient
+  /** By its sender, on the clock of its kind. */
+  issuedAt: number
   /** The account that asks for, or gives, the music of a cabin. */
   handoverPeer?: string
   directHandover: boolean
@@ -57,6 +59,9 @@ export const authenticatedHandoverRequester = (message: Element): string | null 
   authenticControl(message)?.handoverPeer ?? null
 
 export const isDirectHandoverControl = (message: Element): boolean => authenticControl(message)?.directHandover === true
+
+/** How long ago it was sent, in milliseconds: a device that slept hears at once what was said meanwhile. */
+export const controlAge = (message: Element): number => serverNow() - (authenticControl(message)?.issuedAt ?? 0)
 
 /** What is known about an encrypted message before it is decrypted. */
 interface Arrival {
@@ -137,6 +142,7 @@ export async function openControl(message: Element): Promise<Element | null> {
   authentic.set(opened, {
     local,
     xmpp,
+    issuedAt: claimed.issuedAt as number,
     handoverPeer: isHandover ? identity : undefined,
     directHandover: handedOver !== undefined,
   })

@@ -1,6 +1,7 @@
 import { bareJid, jidResource } from '@/core/jid'
 import {
   authenticatedHandoverRequester,
+  controlAge,
   isAuthenticatedControl,
   isDirectHandoverControl,
 } from '@/crypto/control/openControl'
@@ -10,6 +11,9 @@ import { parseMusicPayload } from '@/music/wire/parseMusic'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { arrivedAt } from '@/xmpp/session/arrivalTimes'
 
+/** Whoever asked a host that slept has another one by then: a pause would silence everybody. */
+const STALE_MS = 15_000
+
 /** Whether the message is about music; what wasn't encrypted is dropped. */
 export function takeMusic(message: Element): boolean {
   const said = parseMusicPayload(message)
@@ -18,6 +22,7 @@ export function takeMusic(message: Element): boolean {
   const stay = cabinStay()
   const music = stay && musicsOf(stay).find(({ room }) => room === bareJid(from))
   if (!music || !isAuthenticatedControl(message)) return true
+  if (said.kind === 'cmd' && controlAge(message) > STALE_MS) return true
   const nick = jidResource(from)
   if (!nick || nick.toLowerCase() === nickOf(music.room).toLowerCase()) return true
   const way = { peer: authenticatedHandoverRequester(message), direct: isDirectHandoverControl(message) }

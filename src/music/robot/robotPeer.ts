@@ -27,6 +27,7 @@ export interface RobotPeer extends SignalledEnd {
   /** Whoever wanted the connection still does. */
   readonly isWanted: () => boolean
   readonly retry?: (kind: RetryKind) => void
+  readonly onConnected?: () => void
   iceIssues: CandidateIssue[]
   failure?: TresicDiagnosticCode
   connectTimer?: ReturnType<typeof setTimeout>
@@ -102,12 +103,16 @@ function onState(peer: RobotPeer, state: RTCPeerConnectionState): void {
   if (state === 'connected') {
     clearTimeout(peer.connectTimer)
     peer.connectTimer = undefined
+    peer.onConnected?.()
     onChange(peer)
   } else if (state === 'disconnected') armRobotDeadline(peer, DISCONNECT_GRACE_MS)
   else if (state === 'failed') failConnection(peer, 'Музыка робота TREsic прервалась')
 }
 
-type Fields = Pick<RobotPeer, 'room' | 'nick' | 'occupantJid' | 'sid' | 'role' | 'inOrder' | 'isWanted' | 'retry'>
+type Fields = Pick<
+  RobotPeer,
+  'room' | 'nick' | 'occupantJid' | 'sid' | 'role' | 'inOrder' | 'isWanted' | 'retry' | 'onConnected'
+>
 
 /** A connection, still without a description. */
 export function openRobotPeer(

@@ -159,7 +159,9 @@ async function offer(from: Source, listener: Listener, { isWanted, retry, viaRel
     const onlyRelay = viaRelay && hasTurn(screenServers())
     const { nick, occupantJid } = listener
     const mine = { room, nick, occupantJid, sid: makeId('rb'), role: 'send', inOrder: taskQueue() } as const
-    peer = openRobotPeer({ ...mine, isWanted, retry }, { onlyRelay, tune: capBitrate })
+    // A film lasts for hours: what broke later is another loss.
+    const onConnected = () => void (listener.attempts = 0)
+    peer = openRobotPeer({ ...mine, isWanted, retry, onConnected }, { onlyRelay, tune: capBitrate })
     if (onlyRelay) noteRobot(peer, 'TRESIC_RELAY_RETRY')
 
     peer.webrtc.pc.addTransceiver(track, { direction: 'sendonly', streams: [stream] })
