@@ -3,13 +3,14 @@ import { card, chatWith, heard } from './support/callPage'
 import { enterGroup } from './support/groups'
 import { giveEars } from './support/hearing'
 import { expect, type Someone, test } from './support/journey'
-import { signInWithKeys } from './support/signIn'
+import { caughtUp, signInWithKeys } from './support/signIn'
 
 const size = { viewport: { width: 1280, height: 800 } }
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
 
 test('a group talks: people find the way in, shrink the call, and are heard again after a reload', async ({
   people,
+  space,
 }) => {
   test.slow()
   const [anna, boris] = await people('anna', 'boris')
@@ -49,6 +50,19 @@ test('a group talks: people find the way in, shrink the call, and are heard agai
   await expect(here.getByRole('button', { name: 'Войти в звонок', exact: true })).toBeHidden()
   await press(here, 'Выйти из звонка')
   await expect(here.locator('html')).not.toHaveAttribute('data-call-pip')
+  await expect(here.getByRole('button', { name: 'Войти в звонок', exact: true })).toBeVisible()
+  await expect(card(there)).toContainText('Пока вы одни')
+
+  // Whoever gives up on a broken line, and leaves the chat, isn't heard once it is back.
+  await here.context().setOffline(true)
+  await space.control('cut', anna.jid)
+  await expect(here.getByText(/Переподключение|Нет связи/).first()).toBeVisible({ timeout: 45_000 })
+  await press(here, 'Войти в звонок')
+  await expect(here.getByText('Нет связи. Войдём в звонок, если она вернётся')).toBeVisible()
+  await expect(here.getByRole('button', { name: 'Входим в звонок. Отменить' })).toBeVisible()
+  await here.getByRole('button', { name: boris.name }).first().click()
+  await Promise.all([caughtUp(here), here.context().setOffline(false)])
+  await here.getByRole('button', { name }).first().click()
   await expect(here.getByRole('button', { name: 'Войти в звонок', exact: true })).toBeVisible()
   await expect(card(there)).toContainText('Пока вы одни')
 })

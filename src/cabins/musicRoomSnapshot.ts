@@ -105,6 +105,8 @@ export interface MusicRoomSnapshot {
   roomName: string
   myNick: string
   voice: CabinVoice
+  /** The voice is off, and begins by itself once nothing is in the way. */
+  voiceWaits: boolean
   voiceLink: 'connecting' | 'reconnecting' | null
   voicePairs: readonly VoicePair[]
   micOn: boolean
@@ -141,6 +143,7 @@ export const NO_CABIN: MusicRoomSnapshot = {
   roomName: '',
   myNick: '',
   voice: 'off',
+  voiceWaits: false,
   voiceLink: null,
   voicePairs: [],
   micOn: false,

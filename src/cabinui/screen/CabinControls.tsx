@@ -23,7 +23,7 @@ interface CabinControlsProps {
 
 /** The lowest band of the cabin. */
 export function CabinControls({ cabin, chatOpen, onToggleChat, chatToggle }: CabinControlsProps) {
-  const { room, voice, media, cabin: contact } = cabin
+  const { room, voice, music, media, cabin: contact } = cabin
   const sharing = media.room === room && media.sharing
   const screen = useScreenShare(room, sharing)
   const unread = contact?.unread ?? 0
@@ -31,6 +31,10 @@ export function CabinControls({ cabin, chatOpen, onToggleChat, chatToggle }: Cab
     <div className="cabin-bar" role="toolbar" aria-label="Управление каютой" onMouseDown={leaveNoFocus}>
       {voice === 'on' ? (
         <VoiceControls cabin={cabin} />
+      ) : music.voiceWaits ? (
+        <Button icon="phone-off" className="cabin-bar-join" onClick={() => attempt(() => cabinSession.leaveVoice())}>
+          Не ждать
+        </Button>
       ) : (
         <Button
           kind="filled"

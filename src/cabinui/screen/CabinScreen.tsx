@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { cabinList } from '@/cabins/list/cabinList'
+import { attempt } from '@/cabinui/attempt'
 import { CabinChatPane } from '@/cabinui/chat/CabinChatPane'
 import { CabinInviteDialog } from '@/cabinui/dialogs/CabinInviteDialog'
 import { JournalDialog } from '@/cabinui/journal/JournalDialog'
@@ -43,6 +44,7 @@ const LINK_TEXTS = { reconnecting: 'Восстанавливаем голос…
 
 function voiceStatus({ voice, music }: OpenCabin): string {
   if (voice === 'joining') return 'Подключаем голос…'
+  if (music.voiceWaits) return 'Ждём, чтобы войти в голос…'
   return voice === 'on' && music.voiceLink ? LINK_TEXTS[music.voiceLink] : ''
 }
 
@@ -104,6 +106,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
           name={name}
           journalOpen={dialog === 'journal'}
           onJournal={() => setDialog('journal')}
+          onAllowed={() => attempt(() => cabinList.join(room))}
           onDecline={async () => {
             await cabinList.declineEntry(room)
           }}

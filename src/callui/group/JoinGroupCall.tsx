@@ -1,22 +1,43 @@
+import { type MouseEvent, useEffect, useState } from 'react'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { userErrorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { showFailure } from '@/core/notify/showFailure'
-import { IconButton } from '@/look/controls/IconButton'
 import { loadPart } from '@/core/partMissing'
-import { useBusy } from '@/look/controls/useBusy'
+import { IconButton } from '@/look/controls/IconButton'
 
 /** In the header of a group's chat, while the user isn't in its call. */
-export function JoinGroupCall({ room }: { room: string }) {
+export const JoinGroupCall = ({ room }: { room: string }) => <JoinButton key={room} room={room} />
+
+function JoinButton({ room }: { room: string }) {
   const isIn = useGroupCall(({ call }) => sameBareJid(call?.room, room))
-  const [busy, watch] = useBusy()
+  const [wish, setWish] = useState<AbortController>()
+  // Whoever leaves the chat wants to be heard there no more.
+  useEffect(() => () => wish?.abort(), [wish])
   const join = async () => {
+    const begun = new AbortController()
+    setWish(begun)
     try {
       const { enterGroupCall } = await loadPart(import('@/callui/group/followGroupCall'))
-      await enterGroupCall(room)
+      await enterGroupCall(room, begun.signal)
     } catch (error) {
-      showFailure(error, userErrorText(error))
+      if (!begun.signal.aborted) showFailure(error, userErrorText(error))
+    } finally {
+      setWish((last) => (last === begun ? undefined : last))
     }
   }
-  return !isIn && <IconButton icon="phone" label="Войти в звонок" disabled={busy} onClick={() => void watch(join())} />
+  const press = ({ detail }: MouseEvent) => {
+    if (!wish) void join()
+    else if (detail < 2) setWish(undefined) // a double click is one press
+  }
+  return (
+    !isIn && (
+      <IconButton
+        icon={wish ? 'phone-off' : 'phone'}
+        danger={wish !== undefined}
+        label={wish ? 'Входим в звонок. Отменить' : 'Войти в звонок'}
+        onClick={press}
+      />
+    )
+  )
 }

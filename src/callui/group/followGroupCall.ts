@@ -7,7 +7,9 @@ import { GroupCallOverlay } from '@/callui/group/GroupCallOverlay'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { VoicePlayer } from '@/callui/voicePlayer'
 import { isCabinRoom } from '@/core/jid'
+import { showToast } from '@/core/notify/toast'
 import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import type { SessionState } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
 import { untilSession } from '@/core/session/untilSession'
@@ -50,26 +52,45 @@ function follow(voice: RoomCallManager): void {
   read()
 }
 
-/** As long as the call would be held for somebody who is in. */
-const LINE_WAIT_MS = 60_000
+/** A wish to be heard ends with its minute: whoever still waits then has turned to something else. */
+export const WISH_MS = 60_000
+
+const isEmpty = (room: string) => !contactOf(room)?.callNicks?.length
 
 /**
- * Enters the call of a group, unless the user is there. A server connection that breaks on the way only delays it.
- * Rejects with a text for him.
+ * Enters the call of a group, unless the user is there. A server connection that breaks on the way only delays it, for
+ * a minute. Rejects with a text for him. `wish` ends it, also on the way.
  */
-export async function enterGroupCall(room: string): Promise<void> {
+export async function enterGroupCall(room: string, wish = new AbortController().signal): Promise<void> {
+  const until = Date.now() + WISH_MS
+  const begins = useSession.getState().conn === 'online' && isEmpty(room)
+  const { sameAccount } = captureSession()
   const voice = await loadRoomCalls()
   follow(voice)
-  const { sameAccount, sameConnection } = captureSession()
-  const { cabinMicMuted, cabinPtt } = useSettings.getState()
-  const isBroken = () => !sameConnection() || useSession.getState().conn !== 'online'
-  await voice.join(room, { startMuted: cabinMicMuted || cabinPtt }).catch((error: unknown) => {
-    if (!isBroken()) throw error
-  })
-  const isSettled = () => !sameAccount() || voice.currentRoom !== null || voice.busyElsewhere(room)
-  if (!isBroken() || isSettled()) return
-  const isBack = ({ conn, contacts }: SessionState) =>
-    conn === 'online' && findContact(contacts, room)?.mucJoined === true
-  if (!(await untilSession(isBack, LINE_WAIT_MS))) throw new Error(LINE_BROKE)
-  if (!isSettled()) await enterGroupCall(room)
+  const isSettled = () => wish.aborted || !sameAccount() || voice.currentRoom !== null || voice.busyElsewhere(room)
+  let joining = false
+  const stop = () => void (joining && voice.leave())
+  wish.addEventListener('abort', stop)
+  try {
+    while (!wish.aborted) {
+      const { sameConnection } = captureSession()
+      const isBroken = () => !sameConnection() || useSession.getState().conn !== 'online'
+      const { cabinMicMuted, cabinPtt } = useSettings.getState()
+      joining = true
+      await voice.join(room, { startMuted: cabinMicMuted || cabinPtt }).catch((error: unknown) => {
+        if (!isBroken() && !wish.aborted) throw error
+      })
+      joining = false
+      if (!isBroken() || isSettled()) return
+      showToast('Нет связи. Войдём в звонок, если она вернётся в течение минуты.')
+      const isBack = ({ conn, contacts }: SessionState) =>
+        conn === 'online' && findContact(contacts, room)?.mucJoined === true
+      const isThere = await untilSession((session) => isSettled() || isBack(session), until - Date.now())
+      if (isSettled()) return
+      if (!isThere || Date.now() >= until) throw new Error(LINE_BROKE) // a device that slept comes back late
+      if (!begins && isEmpty(room)) throw new Error('В звонке уже никого нет. Нажмите ещё раз, чтобы начать новый.')
+    }
+  } finally {
+    wish.removeEventListener('abort', stop)
+  }
 }

@@ -1,6 +1,6 @@
-import { expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
-import { playVoices, enterGroupCall } from '@/callui/group/followGroupCall'
+import { enterGroupCall, playVoices, WISH_MS } from '@/callui/group/followGroupCall'
 import { groupCallPeople } from '@/callui/group/groupCallPeople'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -67,19 +67,51 @@ test.each([
   expect(join).toHaveBeenLastCalledWith('group@kavinta.test', { startMuted })
 })
 
-test('a line that breaks while somebody enters a group’s call only delays him', async () => {
+describe('a line that breaks while somebody enters a group’s call', () => {
   const room = 'group@kavinta.test'
   const session = useSession.getState()
-  const backIn = () => {
+  const backIn = (callNicks: string[] = []) => {
     session.setOnline('anna@kavinta.test/desk')
-    useSession.setState({ contacts: [{ jid: room, name: 'Поход', kind: 'group', mucJoined: true }] })
+    useSession.setState({ contacts: [{ jid: room, name: 'Поход', kind: 'group', mucJoined: true, callNicks }] })
   }
-  backIn()
-  const join = vi.spyOn(roomCallManager, 'join').mockClear()
-  join.mockImplementationOnce(() => Promise.resolve(session.setReconnecting()))
-  const entering = enterGroupCall(room)
-  await vi.waitFor(() => expect(useSession.getState().conn).not.toBe('online'))
-  backIn()
-  await entering
-  expect(join).toHaveBeenCalledTimes(2)
+  const join = vi.spyOn(roomCallManager, 'join')
+  /** He presses the button, and the line breaks. */
+  const enter = async (others: string[], wish?: AbortSignal) => {
+    backIn(others)
+    join.mockReset()
+    join.mockImplementationOnce(() => Promise.resolve(session.setReconnecting())).mockResolvedValue()
+    const entering = enterGroupCall(room, wish)
+    await vi.waitFor(() => expect(useSession.getState().conn).not.toBe('online'))
+    return { entering }
+  }
+
+  test.each([[[]], [['Борис']]])('only delays him, with %o in it', async (others) => {
+    const { entering } = await enter(others)
+    backIn(others)
+    await entering
+    expect(join).toHaveBeenCalledTimes(2)
+  })
+
+  test('lets him into no call that the others have left', async () => {
+    const { entering } = await enter(['Борис'])
+    backIn()
+    await expect(entering).rejects.toThrow('никого нет')
+    expect(join).toHaveBeenCalledTimes(1)
+  })
+
+  test('lets nobody in who has given up, or whose device slept', async () => {
+    const wish = new AbortController()
+    const { entering } = await enter([], wish.signal)
+    wish.abort()
+    backIn()
+    await entering
+    expect(join).toHaveBeenCalledTimes(1)
+
+    const asleep = await enter([])
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + WISH_MS)
+    backIn()
+    await expect(asleep.entering).rejects.toThrow('Связь прервалась')
+    clock.mockRestore()
+    expect(join).toHaveBeenCalledTimes(1)
+  })
 })

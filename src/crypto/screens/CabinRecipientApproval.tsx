@@ -11,12 +11,15 @@ interface CabinRecipientApprovalProps {
   /** The cabin's journal lies over it. */
   journalOpen: boolean
   onJournal: () => void
+  /** Goes in: the voice may have waited for it, or given up by now. */
+  onAllowed: () => void
   /** Leaves without having entered. */
   onDecline: () => Promise<void>
 }
 
 /** Stands at the door of a cabin while the user hasn't approved everybody inside. */
-export function CabinRecipientApproval({ room, name, journalOpen, onJournal, onDecline }: CabinRecipientApprovalProps) {
+export function CabinRecipientApproval(props: CabinRecipientApprovalProps) {
+  const { room, name, journalOpen, onJournal, onAllowed, onDecline } = props
   const account = useSession((session) => bareJid(session.jid))
   const changed = 'Состав каюты изменился. Проверьте новый список.'
   const { pending, review, error, show, approve, fail } = useRecipientsApproval(account, room, changed)
@@ -27,7 +30,9 @@ export function CabinRecipientApproval({ room, name, journalOpen, onJournal, onD
   const isCurrent = () => !leaving && sameBareJid(useSession.getState().jid, account)
 
   function allow(): void {
-    const failure = isCurrent() ? approve() : undefined
+    if (!isCurrent()) return
+    const failure = approve()
+    if (!failure) onAllowed()
     if (failure === 'changed') noteRecipientReview(room, 'RECIPIENT_REVIEW_ROSTER_CHANGED')
     if (failure === 'not saved') noteRecipientReview(room, 'RECIPIENT_REVIEW_SAVE_FAILED')
   }

@@ -71,6 +71,9 @@ export interface CabinStay {
   voice: CabinVoice
   /** The user wants to be in voice, also while it can't be. */
   wantsVoice: boolean
+  /** When nobody waits for that any more. */
+  wishEnds: number
+  wishTimer?: ReturnType<typeof setTimeout>
   /** Without a microphone. */
   listenOnly: boolean
   /** The running attempt. */

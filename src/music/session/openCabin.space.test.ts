@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { roomScreenManager } from '@/cabinmedia/screen/roomScreenManager'
+import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { setCabinScreenRoom, setScreenSharing } from '@/cabinmedia/state/cabinMediaState'
 import { cabinModerationState, onCabinModerationChange } from '@/cabins/moderation/moderationState'
 import { forgetCabin } from '@/cabins/list/forgetCabin'
@@ -11,6 +12,8 @@ import { hostCabin } from '@/music/host/hostElsewhere'
 import { cabinStay } from '@/music/session/cabinSession'
 import { closeCabin } from '@/music/session/closeCabin'
 import { openCabin } from '@/music/session/openCabin'
+import { sessionSnapshot } from '@/music/session/sessionSnapshot'
+import { enterCabinVoice, retryVoice } from '@/music/voice/joinVoice'
 import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
@@ -86,4 +89,27 @@ test.each([
   answer()
   expect(await move).toContain(isOnItsWay ? 'Каюта или аккаунт сменились' : 'moved')
   expect([cabinStay()?.room, roomInfo(kitchen).joined]).toEqual([kitchen, true])
+})
+
+test('whoever couldn’t get into the voice for a minute isn’t heard later, unless he presses again', async () => {
+  const [anna] = await makePeople('anna')
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  const room = await createMusicRoom('Вечер')
+  const join = vi.spyOn(roomCallManager, 'join').mockRejectedValue(new Error('В звонке уже 10 участников'))
+  await openCabin(room)
+  const stay = cabinStay()!
+  await vi.waitFor(() => expect(sessionSnapshot()).toMatchObject({ voice: 'off', voiceWaits: true }))
+  retryVoice(stay)
+  await stay.entry?.done
+  expect(join).toHaveBeenCalledTimes(2)
+
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000)
+  retryVoice(stay)
+  clock.mockRestore()
+  expect(join).toHaveBeenCalledTimes(2)
+  expect(sessionSnapshot()).toMatchObject({ voiceWaits: false, error: 'В звонке уже 10 участников' })
+  await enterCabinVoice()
+  expect(join).toHaveBeenCalledTimes(3)
+  await closeCabin()
+  join.mockRestore()
 })

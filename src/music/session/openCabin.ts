@@ -66,6 +66,7 @@ function newStay(room: string, name?: string, pin?: string): CabinStay {
     ...(pin && { pin }),
     voice: 'off' as const,
     wantsVoice: false,
+    wishEnds: 0,
     listenOnly: false,
     failedEntries: 0,
     deafened: false,

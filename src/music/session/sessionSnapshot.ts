@@ -76,6 +76,7 @@ function snapshotOf(stay: CabinStay): MusicRoomSnapshot {
     roomName: roomInfo(room, name).name,
     myNick: mucNick,
     voice,
+    voiceWaits: voice === 'off' && stay.wantsVoice,
     voiceLink: isOn ? roomCallManager.cabinVoiceLink(room) : null,
     voicePairs: mergeCabinVoicePairs(inVoice, callVoicePairs, mucNick, isOn ? announcedVoiceLinks(room) : null),
     // Offline the button shows what comes with it, and may be pressed to prevent it.

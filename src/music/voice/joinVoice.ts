@@ -22,8 +22,11 @@ import { captureSession } from '@/xmpp/client/captureSession'
 
 const UNCHECKED_TEXT = 'Не удалось проверить модерацию каюты. Повторите подключение.'
 
+/** A wish to be heard ends with its minute: whoever still waits then has turned to something else, or his device slept. */
+const WISH_MS = 60_000
+const WISH_OVER = 'Не вошли в голос за минуту. Нажмите «Войти», чтобы попробовать ещё раз.'
+
 const FIRST_RETRY_MS = 10_000
-const LONGEST_RETRY_MS = 60_000
 
 /** What the voice of the cabin would end. */
 export function joinVoiceQuestion(): string | null {
@@ -36,11 +39,29 @@ interface VoiceOptions {
   listenOnly?: boolean
 }
 
-/** Enters the voice of the open cabin. Never rejects: the snapshot tells what is in the way. One attempt at a time. */
+/**
+ * The user wants into the voice of the open cabin. Never rejects: the snapshot tells what is in the way. One attempt at
+ * a time; more follow for a minute.
+ */
 export function enterCabinVoice({ listenOnly = false }: VoiceOptions = {}): Promise<void> {
   const stay = cabinStay()
   if (!stay || stay.closing || stay.voice === 'on') return Promise.resolve()
+  stay.wishEnds = Date.now() + WISH_MS
+  clearTimeout(stay.wishTimer)
+  stay.wishTimer = setTimeout(() => giveUpIfLate(stay), WISH_MS)
   if (stay.entry) return stay.entry.done
+  return tryVoice(stay, listenOnly)
+}
+
+/** True once the user can't be waiting for the voice any more. An attempt that runs may still ask for the microphone. */
+function giveUpIfLate(stay: CabinStay): boolean {
+  if (!isCabinOpen(stay) || !stay.wantsVoice || stay.voice !== 'off' || Date.now() < stay.wishEnds) return false
+  endVoice(stay)
+  updateStay(stay, { notice: stay.error ? null : WISH_OVER })
+  return true
+}
+
+function tryVoice(stay: CabinStay, listenOnly: boolean): Promise<void> {
   clearTimeout(stay.retryTimer)
   stay.retryTimer = undefined
   const entry: VoiceEntry = { done: Promise.resolve() }
@@ -120,11 +141,9 @@ async function enterMesh(stay: CabinStay, isWanted: () => boolean): Promise<void
 
 /** While the user still wants to be in voice it is tried again, ever more seldom. */
 function endAttempt(stay: CabinStay, error: string | null): void {
-  if (stay.wantsVoice) {
-    const delay = Math.min(LONGEST_RETRY_MS, FIRST_RETRY_MS * 2 ** stay.failedEntries++)
-    stay.retryTimer = setTimeout(() => retryVoice(stay), delay)
-  }
   updateStay(stay, { voice: 'off', error })
+  if (!stay.wantsVoice || giveUpIfLate(stay)) return
+  stay.retryTimer = setTimeout(() => retryVoice(stay), FIRST_RETRY_MS * 2 ** stay.failedEntries++)
 }
 
 /** Something is better than at the last attempt. */
@@ -137,17 +156,19 @@ export function retryVoice(stay: CabinStay): void {
 /** Enters the voice that the user wants, once nothing is in the way any more. */
 export function resumeVoice(stay: CabinStay): void {
   if (!isCabinOpen(stay) || !stay.wantsVoice || stay.voice !== 'off' || stay.entry || stay.retryTimer) return
+  if (giveUpIfLate(stay)) return
   const notice = recipientWaitNotice(stay)
   if (notice) {
     if (notice !== stay.notice) updateStay(stay, { notice })
   } else if (roomCallManager.busyElsewhere(stay.room)) {
     if (WAITING_NOTICES.includes(stay.notice)) updateStay(stay, { notice: null })
-  } else void enterCabinVoice(stay)
+  } else void tryVoice(stay, stay.listenOnly)
 }
 
 /** The voice is over, whoever ended it. */
 export function endVoice(stay: CabinStay): void {
   clearTimeout(stay.retryTimer)
+  clearTimeout(stay.wishTimer)
   stopCues()
   silenceVoices()
   const over = { entry: undefined, retryTimer: undefined, wantsVoice: false, listenOnly: false, failedEntries: 0 }
