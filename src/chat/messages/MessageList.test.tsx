@@ -66,6 +66,42 @@ function touch(type: string, x: number, y: number): void {
   send(row('первое'), event)
 }
 
+describe('a chat that is opened before the archive has told what came', () => {
+  const chat = conversationKey(me, peer)
+  /** The archive brings texts, as the catch-up stores them. */
+  function bring(all: ChatMessage[], unread: number) {
+    act(() => {
+      const { contacts } = useSession.getState()
+      const more = contacts.map((contact) => (contact.jid === peer ? { ...contact, unread } : contact))
+      useSession.setState({ contacts: more, messages: { [chat]: all } })
+    })
+  }
+  const Chat = () => (
+    <MessageList messages={useSession(({ messages }) => messages[chat])!} peerJid={peer} peerName="Анна" />
+  )
+  const afterLine = () => document.querySelector('.msgs-unread')?.nextElementSibling?.textContent
+  const archived = (id: string, ts: number) => message(id, { ts, fromArchive: true })
+
+  it('shows where the unread begin, however late they come, until the user scrolls', () => {
+    unmount()
+    useSession.setState({ messages: { [chat]: messages } })
+    unmount = mount(<Chat />)
+    expect(afterLine()).toBeUndefined()
+    const first = [...messages, archived('третье', 4), archived('четвёртое', 5)]
+    bring(first, 2)
+    expect(afterLine()).toContain('третье')
+    bring(first, 0) // the user looks at it
+    const more = [...first, archived('пятое', 6)]
+    bring(more, 1)
+    expect(afterLine()).toContain('третье')
+
+    send(row('третье'), new Event('wheel', { bubbles: true }))
+    bring(more, 0)
+    bring([...more, archived('шестое', 7)], 1)
+    expect(afterLine()).toContain('третье')
+  })
+})
+
 describe('a message', () => {
   it('quotes under the name of whoever wrote the words, not of whom the answer names', () => {
     const answer = message('ответ', { ts: 4, replyToId: 'первое', replyToFrom: me, replyToBody: 'Долг верну' })

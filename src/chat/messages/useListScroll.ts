@@ -6,12 +6,13 @@ import { useDrawnRows } from '@/chat/messages/useDrawnRows'
 import { SCROLL_TO_BOTTOM } from '@/chat/text/chatEvents'
 import { createViewAnchor, type ViewAnchor } from '@/chat/messages/viewAnchor'
 import { takeUnreadAnchor } from '@/chat/text/unreadAnchors'
-import { bareJid } from '@/core/jid'
+import { bareJid, conversationKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import type { ChatMessage, MediaKind } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
 import { messageIdentity, senderOf } from '@/core/session/messageOrder'
 import { findQuoted } from '@/core/session/sameMessage'
+import type { SessionFields } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
 import { loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
 
@@ -42,6 +43,8 @@ const ROWS_KEPT = 200
 const GAP_PX = 8
 /** For more unread than that, the chat isn't loaded page by page while the user begins to read. */
 const MOST_UNREAD_ABOVE = 200
+/** By then the archive has told what was missed, over a slow line too. What comes later finds a chat that was read. */
+const CATCH_UP_MS = 60_000
 /** A list that became shorter scrolls too, but not this far. */
 const FAR_PX = 8
 /** Whoever sends a file is taken to the end at once. When its upload ends he may read elsewhere. */
@@ -79,6 +82,9 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   /** Whether new content keeps the view at the end; not known before the first layout. */
   const sticks = useRef<boolean>(undefined)
   const unread = useRef(0)
+  /** All that were unread: what the archive still brings is counted until the user scrolls or writes. */
+  const allUnread = useRef<number>(undefined)
+  const [late, setLate] = useState(0)
   /** How many of the unread lie above their line, in pages that haven't come yet. */
   const unreadAbove = useRef(0)
   /** The first unread message, until the user's hand or a jump: the pictures around it still grow. */
@@ -109,6 +115,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
 
   const toBottom = () => {
     held.current = undefined
+    if (!sticks.current) allUnread.current = undefined
     sticks.current = true
     setAway(false)
     if (end < messages.length) drawNewest() // and then again
@@ -181,6 +188,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
       anchor.current = createViewAnchor(area.current!, content.current!)
       const count = takeUnreadAnchor(peer) // answers only once, and an effect may run twice
       unread.current = target ? 0 : count
+      allUnread.current = target ? undefined : count
       sticks.current = !target && count <= 0
     }
     const last = messages.at(-1)
@@ -198,7 +206,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (unread.current > 0) showUnread()
     else if (sticks.current || (grew && (writtenNow(last) || sawEnd()))) toBottom()
   })
-  useLayoutEffect(() => settle(), [messages, first, end, unreadKey, searching, target])
+  useLayoutEffect(() => settle(), [messages, first, end, unreadKey, searching, target, late])
 
   const loadOlder = async () => {
     const { contacts, mamLoading } = useSession.getState()
@@ -226,6 +234,21 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   useEffect(() => {
     if (loaded) loadAtTop()
   }, [loaded, first])
+
+  // Whoever opens a chat right after the start sees it before the archive has told what came meanwhile.
+  useEffect(() => {
+    const openedAt = Date.now()
+    const unreadIn = ({ contacts }: SessionFields) => findContact(contacts, peer)?.unread ?? 0
+    return useSession.subscribe((now, before) => {
+      if (allUnread.current === undefined || now.contacts === before.contacts) return
+      if (Date.now() - openedAt > CATCH_UP_MS) return
+      const more = unreadIn(now) - unreadIn(before)
+      const newest = now.messages[conversationKey(now.jid ?? '', peer)]?.at(-1)
+      if (more <= 0 || !newest?.fromArchive) return
+      unread.current = allUnread.current += more
+      setLate(allUnread.current)
+    })
+  }, [peer])
 
   /** Draws more rows before the view gets to them. */
   const drawAhead = useEffectEvent(() => {
@@ -311,6 +334,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const onRequest = () => goToEnd()
     const letGo = () => {
       held.current = undefined
+      allUnread.current = undefined
     }
     for (const hand of HANDS) element.addEventListener(hand, letGo, { passive: true })
     element.addEventListener('load', onPicture, true)
