@@ -56,18 +56,18 @@ export function markReadWhileLooking(): void {
   const comeBack = () => {
     if (document.visibilityState === 'visible') void look()
   }
-  const openOnline = () => {
+  const openChatAnew = () => {
     const { jid, activeJid, conn } = useSession.getState()
     hideView()
     hideView = registerChatVisibility(jid, activeJid, isChatFree)
     clearTimeout(timer)
-    if (!activeJid || conn !== 'online') return
-    void ensureChatHistoryLoaded(activeJid)
+    if (!activeJid) return
+    if (conn === 'online') void ensureChatHistoryLoaded(activeJid)
     void look()
   }
 
   useSession.subscribe((now, before) => {
-    if (now.activeJid !== before.activeJid || now.conn !== before.conn) openOnline()
+    if (now.activeJid !== before.activeJid || now.conn !== before.conn) openChatAnew()
     // The archive brings what was missed also into the chat that is before the user's eyes.
     else if (now.contacts !== before.contacts && unreadIn(now) > unreadIn(before)) void look()
     else if (now.contacts !== before.contacts && isInOpenRoom(now) && !isInOpenRoom(before)) void look()

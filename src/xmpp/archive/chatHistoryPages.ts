@@ -16,7 +16,7 @@ import { asItself, assignedId, isSameMessage } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { applyModeration, moderatedMessageId } from '@/xmpp/actions/applyAction'
-import { repeatChanges } from '@/xmpp/actions/recentChanges'
+import { noteThere, repeatChanges } from '@/xmpp/actions/recentChanges'
 import {
   applyArchivedAction,
   archivePeerOf,
@@ -197,7 +197,6 @@ async function storePage(
   before: number | undefined,
   owner: ArchiveOwner,
 ) {
-  const isOlder = before !== undefined
   const known = messagesWith(chat)
   let messages = placePage(known, withoutDeletedHere(account, chat, page.messages), { before })
   const firstPlace = messages[0]?.place ?? before
@@ -207,7 +206,8 @@ async function storePage(
     useSession.getState().prependMessages(chat, messages)
     for (const action of page.actions) applyArchivedAction(action)
     for (const id of page.moderated) applyModeration(chat, id)
-    if (isOlder) repeatChanges(chat, touchedBy(page))
+    repeatChanges(chat, touchedBy(page))
+    for (const message of added) noteThere(chat, messageIds(message))
     for (const message of page.others) takePeersReceipt(message, account)
   })
   for (const replacement of page.replacements) {

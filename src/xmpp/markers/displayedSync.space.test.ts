@@ -6,6 +6,7 @@ import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import { useSettings } from '@/core/settings/settingsStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { publishDisplayedMds } from '@/xmpp/markers/displayedSync'
+import { tellHowFarRead } from '@/xmpp/markers/tellHowFarRead'
 import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
@@ -72,4 +73,25 @@ test('a group that was read elsewhere meanwhile counts only the rest', async () 
   await say('fourth')
   await expect.poll(() => messagesWith(room).length, patiently).toBe(4)
   await expect.poll(unreadIn(room), patiently).toBe(1)
+})
+
+test('what was read without a line is told once there is one, also after a restart', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const [phone, friend] = await Promise.all([connectPeer(anna!), connectPeer(boris!)])
+  await signIn(anna!)
+  await friend.receives(({ attrs }) => attrs.from === useSession.getState().jid)
+  await friend.client.send(xml('message', { type: 'chat', to: anna!.jid, id: 'tunnel' }, ...sealed('Жду')))
+  await expect.poll(unreadIn(boris!.jid), patiently).toBe(1)
+  const read = archiveId(boris!.jid, 'tunnel')
+  useSession.getState().setReconnecting()
+  tellHowFarRead(boris!.jid)
+  await expect.poll(() => localStorage.getItem(`tremzorchat-read-untold:${anna!.jid}`)).toContain('tunnel')
+
+  await disconnectXmpp()
+  useSession.getState().reset()
+  await signIn(anna!)
+  await friend.receives((stanza) => stanza.getChild('displayed', NS.CHAT_MARKERS)?.attrs.id === 'tunnel')
+  const items = xml('pubsub', { xmlns: NS.PUBSUB }, xml('items', { node: NS.MDS_DISPLAYED }))
+  await expect.poll(async () => String(await phone.client.iqCaller.get(items)), patiently).toContain(read)
+  await expect.poll(() => localStorage.getItem(`tremzorchat-read-untold:${anna!.jid}`), patiently).toBeNull()
 })

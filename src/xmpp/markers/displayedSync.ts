@@ -38,11 +38,18 @@ function mayConfigure(): boolean {
   return first
 }
 
-/** Tells the user's other devices that the chat was read up to the message with that stanza id. */
-export async function publishDisplayedMds(jid: string, stanzaId: string, { group = false } = {}): Promise<void> {
+/** The stanza id up to which the user's devices know the chat as read. */
+export const publishedMark = (chat: string): string | undefined => mdsDisplayedByPeer().get(chat)
+
+/**
+ * Tells the user's other devices that the chat was read up to the message with that stanza id. Answers whether they
+ * know it.
+ */
+export async function publishDisplayedMds(jid: string, stanzaId: string, { group = false } = {}): Promise<boolean> {
   const { client, account, sameConnection } = captureSession()
   const chat = bareJid(jid)
-  if (!client || !account || !stanzaId || mdsDisplayedByPeer().get(chat) === stanzaId) return
+  if (mdsDisplayedByPeer().get(chat) === stanzaId) return true
+  if (!client || !account || !stanzaId) return false
   const mark = xml('stanza-id', { xmlns: NS.SID, id: stanzaId, by: group ? chat : account })
   const content = xml('displayed', { xmlns: NODE }, mark)
   try {
@@ -59,13 +66,15 @@ export async function publishDisplayedMds(jid: string, stanzaId: string, { group
     if (way === 'at once') log.info('mam', 'MDS опубликован', { chat })
     else if (way === 'once configured') log.info('mam', 'MDS опубликован после перенастройки узла', { chat })
     else log.warn('mam', 'MDS записан без publish-options – узел может хранить мало', { chat })
+    return true
   } catch (error) {
     log.warn('mam', 'MDS опубликовать не удалось', { error })
+    return false
   }
 }
 
-/** Marks the chat read here too; waits when the message isn't loaded yet. */
-function applyMdsDisplayed(chat: string, stanzaId: string): void {
+/** Another device has read the chat up to that message: marks it read here too, or once the message is loaded. */
+export function applyMdsDisplayed(chat: string, stanzaId: string): void {
   if (useSession.getState().markReadUpTo(chat, stanzaId)) {
     pendingMarks().delete(chat)
     refreshAppBadge()

@@ -13,6 +13,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { applyMdsDisplayed } from '@/xmpp/markers/displayedSync'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import {
@@ -76,11 +77,12 @@ export async function markChatDisplayed(
 }
 
 /**
- * The user read the chat on another device. A marker may come a second time, and messages after it can still be unread.
+ * The user read the chat on another device. The marker may have been held up: messages after it can still be unread.
+ * One that a room repeats is about a message that is here, or none that matters.
  */
 function markReadElsewhere(chat: string, upToId: string, { toldAgain = false } = {}): void {
   if (toldAgain) useSession.getState().markReadUpTo(chat, upToId)
-  else useSession.getState().markRead(chat, { upToId })
+  else applyMdsDisplayed(chat, upToId)
   refreshAppBadge()
   log.debug('msg', 'прочитано на другом устройстве', { chat })
 }

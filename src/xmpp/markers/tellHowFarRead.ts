@@ -1,21 +1,98 @@
+import { keepItem } from '@/core/keptStorage'
+import { isRecord } from '@/core/json'
 import { bareJid, conversationKey } from '@/core/jid'
 import { isRoom } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
-import { publishDisplayedMds } from '@/xmpp/markers/displayedSync'
+import { findStoredMessage } from '@/core/session/storedMessages'
+import { parseItem } from '@/core/storedItem'
+import { wait } from '@/core/wait'
+import { captureSession } from '@/xmpp/client/captureSession'
+import { publishDisplayedMds, publishedMark } from '@/xmpp/markers/displayedSync'
 import { markChatDisplayed } from '@/xmpp/markers/receiptsAndMarkers'
 
-/** Tells the others and the user's own devices how far a chat is read. */
-export function tellHowFarRead(chat: string): void {
-  const { jid, conn, contacts, messages } = useSession.getState()
-  const newest = messages[conversationKey(jid ?? '', chat)]?.findLast(({ mine, omemoError }) => !mine && !omemoError)
-  if (conn !== 'online' || !newest) return
-  const contact = findContact(contacts, chat)
+/** How far a chat is read. */
+interface ReadMark {
+  /** The text, as its sender knows it. */
+  id: string
+  /** The same in the archive, as the user's own devices know it. */
+  stanzaId?: string
+}
+
+type Marks = Record<string, ReadMark>
+
+/*
+ * What the others and the own devices haven't heard yet, by chat: it was read without a line, or on one that died. Each
+ * connection tells it, also after a restart.
+ */
+
+/** Nobody reads more chats before the line is back. */
+const KEPT = 100
+/** The server answers sooner. */
+const ANSWER_MS = 2000
+
+const keyOf = (account: string) => `tremzorchat-read-untold:${account}`
+
+function untold(account: string): Marks {
+  const stored = parseItem(keyOf(account))
+  return isRecord(stored) ? (stored as Marks) : {}
+}
+
+function keep(account: string, marks: Marks): void {
+  const kept = Object.entries(marks).slice(-KEPT)
+  void keepItem(keyOf(account), kept.length > 0 ? JSON.stringify(Object.fromEntries(kept)) : null)
+}
+
+const isSame = (a: ReadMark | undefined, b: ReadMark) => a?.id === b.id && a.stanzaId === b.stanzaId
+
+function forget(account: string, chat: string): void {
+  const { [chat]: told, ...others } = untold(account)
+  if (told) keep(account, others)
+}
+
+/** Tells the others and the user's own devices, now or once they can be told. */
+export async function tellRead(chat: string, mark: ReadMark): Promise<void> {
+  const { account, sameAccount } = captureSession()
+  const told = tell(chat, mark)
+  // A line that has just died answers late, and the phone may be put away by then.
+  const isHeard = await Promise.race([told, wait(ANSWER_MS).then(() => false)])
+  if (!sameAccount()) return
+  const { [chat]: before, ...others } = untold(account)
+  if (!isHeard && !isSame(before, mark)) keep(account, { ...others, [chat]: mark })
+  if (!(await told) || !sameAccount()) return
+  const last = untold(account)[chat]
+  if (last === before || isSame(last, mark)) forget(account, chat)
+}
+
+/** False when it must be told again. */
+async function tell(chat: string, { id, stanzaId }: ReadMark): Promise<boolean> {
+  const contact = contactOf(chat)
   const group = isRoom(contact)
-  if (group && !contact?.mucJoined) return // a room accepts nothing from outside
-  const archivedBy = group ? bareJid(chat) : bareJid(jid)
-  const stanzaId = assignedId(newest, archivedBy)
-  void markChatDisplayed(chat, [(group && stanzaId) || newest.id], { group })
-  if (stanzaId) void publishDisplayedMds(chat, stanzaId, { group })
+  const isOnline = () => useSession.getState().conn === 'online'
+  if (!isOnline() || (group && !contact?.mucJoined)) return false // a room accepts nothing from outside
+  await markChatDisplayed(chat, [id], { group })
+  return stanzaId ? publishDisplayedMds(chat, stanzaId, { group }) : isOnline()
+}
+
+/** The user looks at the chat. */
+export function tellHowFarRead(chat: string): void {
+  const { jid, messages } = useSession.getState()
+  const newest = messages[conversationKey(jid ?? '', chat)]?.findLast(({ mine, omemoError }) => !mine && !omemoError)
+  if (!newest) return
+  const group = isRoom(contactOf(chat))
+  const stanzaId = assignedId(newest, group ? bareJid(chat) : bareJid(jid))
+  void tellRead(bareJid(chat), { id: (group && stanzaId) || newest.id, ...(stanzaId && { stanzaId }) })
+}
+
+/** To be called once the server has said how far the other own devices have read: what one of them read further is told. */
+export function tellWhatWasRead(): void {
+  const account = bareJid(useSession.getState().jid)
+  for (const [chat, mark] of Object.entries(untold(account))) {
+    const further = findStoredMessage(chat, publishedMark(chat) ?? '')
+    const ours = findStoredMessage(chat, mark.id)
+    if (further && ours && further.ts > ours.ts) {
+      forget(account, chat)
+    } else void tellRead(chat, mark)
+  }
 }

@@ -11,7 +11,7 @@ import { CLOSED_HINTS } from '@/core/protocol/omemoElements'
 import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
 import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
 import { createTextOutbox } from '@/xmpp/outbox/textOutbox'
-import { encryption, recovery } from '@/xmpp/ports'
+import { control, encryption, recovery } from '@/xmpp/ports'
 import { sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
@@ -349,4 +349,19 @@ test('an answer names whoever wrote the quoted words, not whom its sender names'
   await says('m1', xml('body', {}, 'Отдам деньги'))
   await says('m2', xml('body', {}, 'Жду'), xml('reply', { xmlns: NS.REPLY, to: anna, id: 'm1' }))
   expect(messagesWith(boris)[1]).toMatchObject({ replyToFrom: boris, replyToBody: 'Отдам деньги' })
+})
+
+test('a heart and an edit that are ready before their text count once it is there', async () => {
+  plug(control.isAuthenticated, () => true)
+  plug(encryption.decryptMessage, ({ attrs: { id = '' } }) =>
+    Promise.resolve(
+      id === 'm1' ? 'В шесть' : encodeMessageAction({ v: 1, kind: 'edit', targetId: 'm1', body: 'В семь' }),
+    ),
+  )
+  const says = (id: string, ...children: Element[]) =>
+    handleChatMessage(xml('message', { type: 'chat', from: `${boris}/phone`, to: anna, id }, ...children))
+  await says('r1', xml('reactions', { xmlns: NS.REACTIONS, id: 'm1' }, xml('reaction', {}, '❤️')))
+  await says('e1', ...sealed('x'))
+  await says('m1', ...sealed('x'))
+  expect(messagesWith(boris)).toMatchObject([{ body: 'В семь', reactions: { '❤️': [boris] } }])
 })

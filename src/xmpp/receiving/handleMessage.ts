@@ -11,16 +11,19 @@ import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
+import { messageIds } from '@/core/session/messageIndex'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { applyAction, applyModeration, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
+import { noteThere, reactOnceThere } from '@/xmpp/actions/recentChanges'
 import { noteHeard } from '@/xmpp/archive/heardMessages'
 import { isMissedInRoom, noteRoomMessageKept, noteRoomReplay, placeOfReplay } from '@/xmpp/archive/roomCatchUp'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
-import { applyPendingMdsOf, publishDisplayedMds } from '@/xmpp/markers/displayedSync'
-import { handleReceiptOrMarker, markChatDisplayed, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
+import { applyPendingMdsOf } from '@/xmpp/markers/displayedSync'
+import { handleReceiptOrMarker, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
+import { tellRead } from '@/xmpp/markers/tellHowFarRead'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { isWindowFocused } from '@/xmpp/notify/desktopNotification'
@@ -51,10 +54,15 @@ function applyReactions(message: Element, me: string, carbonSent: boolean): void
   const chat = group ? sender : carbonSent || sender === me ? bareJid(to) : sender
   const nick = from.slice(from.indexOf('/') + 1)
   const who = group ? session().resolveMucOccupantJid(sender, nick) : sender
-  const target = findStoredMessage(chat, reactions.toMessageId)
-  if (!who || !target) return
-  session().setMessageReactions(chat, target, who, reactions.emojis)
-  log.info('msg', 'reaction recv', { chat, id: reactions.toMessageId })
+  if (!who) return
+  const { toMessageId: id, emojis } = reactions
+  const react = () => {
+    const target = findStoredMessage(chat, id)
+    if (target) session().setMessageReactions(chat, target, who, emojis)
+    log.info('msg', 'reaction recv', { chat, id, there: Boolean(target) })
+  }
+  if (findStoredMessage(chat, id)) react()
+  else reactOnceThere(chat, id, who, react)
 }
 
 function applyChatState(message: Element, sender: string, me: string): boolean {
@@ -97,8 +105,7 @@ async function tellDisplayed(message: ChatMessage, parsed: ParsedMessage, peer: 
   if (await androidNotifications.appCovered().catch(() => true)) return
   if (!onScreen() || !(await isWindowFocused())) return
   const assigned = assignedId(message, group ? peer : me)
-  void markChatDisplayed(peer, [(group && assigned) || parsed.stanzaId], { group })
-  if (assigned) void publishDisplayedMds(peer, assigned, { group })
+  void tellRead(peer, { id: (group && assigned) || parsed.stanzaId, ...(assigned && { stanzaId: assigned }) })
 }
 
 async function answerAndNotify(
@@ -238,6 +245,7 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
     group,
   })
   const inserted = session().addMessage(msg)
+  if (inserted) noteThere(peer, messageIds(msg))
   if (group) noteRoomMessageKept(message, place)
   else if (!msg.mine) noteHeard(me, [assignedId(msg, me) ?? ''])
   // A known name or kind stays: a message doesn't tell it any better.

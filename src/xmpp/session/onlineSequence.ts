@@ -28,6 +28,7 @@ import {
 } from '@/xmpp/client/sessionRuntime'
 import { listStoredChats, onLocalHistoryReady, waitForLocalHistory } from '@/xmpp/history/localHistory'
 import { applyPendingMdsWhenHistoryReady, readMdsAtLogin } from '@/xmpp/markers/displayedSync'
+import { tellWhatWasRead } from '@/xmpp/markers/tellHowFarRead'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { encryption, flushFileOutbox, recordSessionBind, signalMode, waitingFiles } from '@/xmpp/ports'
 import { loadBookmarksAndJoin } from '@/xmpp/rooms/bookmarks'
@@ -266,9 +267,11 @@ async function catchUp(session: LiveSession): Promise<void> {
     applyPendingMdsWhenHistoryReady()
     return readMdsAtLogin(stillWanted('mds-owner'))
   })
+  tellWhatWasRead()
   await step(session, 'bookmarks-error', 'xmpp', 'muc bookmarks join failed', () =>
     loadBookmarksAndJoin(stillWanted('bookmarks-owner')),
   )
+  if (!isStaleEvent(session, 'read-marks')) tellWhatWasRead() // in the groups too
   if (session.encryptionReady) await readLastMessages(stillWanted('last-messages'))
 }
 
