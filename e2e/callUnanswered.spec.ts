@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, type Someone, test } from './support/journey'
-import { signInWithKeys } from './support/signIn'
+import { caughtUp, signIn, signInWithKeys, untilRemembered } from './support/signIn'
 
 const PHONE = { width: 390, height: 844 }
 const DESK = { width: 1280, height: 800 }
@@ -74,4 +74,30 @@ test('a call that nobody takes stays in both chats; one whose caller is gone end
   await there.getByRole('button', { name: anna.name }).first().click()
   await expect(missed).toBeVisible()
   await expect(missed).toHaveCount(1)
+})
+
+test('who was called while his program was closed learns of it', async ({ people }) => {
+  test.slow()
+  const [anna, boris] = await people('anna', 'boris')
+  const here = await anna.opens({ viewport: PHONE })
+  const computer = await boris.opens({ viewport: DESK })
+  await Promise.all([signInWithKeys(here, anna), caughtUp(computer), signIn(computer, boris)])
+  await untilRemembered(computer)
+  await computer.goto('about:blank')
+  await here.getByRole('button', { name: boris.name }).first().click()
+  await here.getByRole('button', { name: 'Позвонить' }).click()
+  await expect(here.getByText('Звонок · Звонок…')).toBeVisible()
+  await here.getByRole('button', { name: 'Положить трубку' }).last().click()
+  await expect(here.getByText('Звонок · Звонок…')).toBeHidden()
+
+  await computer.clock.install()
+  await Promise.all([caughtUp(computer), computer.goBack()])
+  const line = computer.getByRole('button', { name: anna.name }).filter({ hasText: 'Вам звонили' })
+  await expect(async () => {
+    await computer.clock.fastForward(100_000) // it might still be ringing
+    await expect(line).toBeVisible({ timeout: 10_000 })
+  }).toPass()
+  await expect(line.getByLabel('непрочитанных: 1')).toBeVisible()
+  await line.click()
+  await computer.screenshot({ path: '/tmp/noticed-called.png' })
 })

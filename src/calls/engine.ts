@@ -1,6 +1,7 @@
 import { takeCallIq } from '@/calls/jingle/takeCallIq'
 import { callController } from '@/calls/lifecycle/callController'
 import { startPushedCalls } from '@/calls/lifecycle/pushedCalls'
+import { noteCallsWhileAway } from '@/calls/lifecycle/callsWhileAway'
 import { noteUnheard } from '@/calls/lifecycle/unheardCalls'
 import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
 import { answerCabinKeysRequest } from '@/calls/sealing/cabinKeys'
@@ -15,6 +16,7 @@ export const engine = {
   takeCallIq,
   takeCallMessage,
   noteUnheard,
+  noteCallsWhileAway,
   openCallIq,
   callReplyFor,
   answerCabinKeysRequest,

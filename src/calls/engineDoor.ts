@@ -3,7 +3,6 @@ import { isLiveCall } from '@/calls/lifecycle/callSession'
 import { besideCallEngine } from '@/calls/ports'
 import { jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { NS } from '@/core/namespaces'
 import { RESTART } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
@@ -11,7 +10,8 @@ import { useSession } from '@/core/session/sessionStore'
 import type { engine as Engine } from '@/calls/engine'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { control } from '@/xmpp/ports'
+import { control, type StoredCall } from '@/xmpp/ports'
+import { isStoredCall } from '@/xmpp/receiving/messageElement'
 
 let loaded: typeof Engine | undefined
 let loading: Promise<typeof Engine> | undefined
@@ -95,13 +95,21 @@ export function takeCallMessage(message: Element): boolean {
  */
 export function noteUnopened(message: Element): void {
   const kind = message.getChild('control', CONTROL_NS)?.attrs.kind
-  const isCall = kind === 'call' && message.getChild('store', NS.HINTS)
+  const isCall = isStoredCall(message)
   const isFile = kind === 'p2p-file' && !jidResource(message.attrs.to)
   if (!isCall && !isFile) return
   const { sameAccount } = captureSession()
   loadCallEngine()
     .then((engine) => sameAccount() && engine.noteUnheard(message, isFile ? 'file' : 'call'))
     .catch((error: unknown) => log.warn('call', 'a missed call or file got lost', error))
+}
+
+export function noteCallsWhileAway(stored: readonly StoredCall[], readUpTo?: number): void {
+  if (stored.length === 0 && !loading) return
+  const { sameAccount } = captureSession()
+  loadCallEngine()
+    .then((engine) => sameAccount() && engine.noteCallsWhileAway(stored, readUpTo))
+    .catch((error: unknown) => log.warn('call', 'calls from the time away got lost', error))
 }
 
 /** A decrypted IQ comes out of the engine, so that is there. */

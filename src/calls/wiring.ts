@@ -18,6 +18,7 @@ import {
   hangUpSilently,
   loadCallEngine,
   minimizeCall,
+  noteCallsWhileAway,
   noteUnopened,
   openCallIq,
   takeCallIq,
@@ -26,13 +27,21 @@ import {
 import { setToneAudioContext } from '@/calls/sound/toneContext'
 import { microphoneConstraints } from '@/chat/ports'
 import { applyAudioOutput, ensureAndroidCamPermission, keepMusicPlaying, transferIceServers } from '@/media/ports'
-import { callIqs, callIqTakers, control, hangUpSilently as hangUpSlot, messageTakers } from '@/xmpp/ports'
+import {
+  callIqs,
+  callsWhileAway,
+  callIqTakers,
+  control,
+  hangUpSilently as hangUpSlot,
+  messageTakers,
+} from '@/xmpp/ports'
 
 /** Plugs calls into the session. The engine behind the door loads once the chats stand, or with the first signal. */
 export function wireCalls(): void {
   messageTakers.join(takeCallMessage)
   callIqTakers.join(takeCallIq)
   control.noteUnopened.connect(noteUnopened)
+  callsWhileAway.connect(noteCallsWhileAway)
   callIqs.open.connect(openCallIq)
   callIqs.replyFor.connect(callReplyFor)
   callIqs.answerCabinKeys.connect(answerCabinKeys)

@@ -202,6 +202,16 @@ export const callIqs = {
   noteRejected: port((_sender: string, _failure: unknown): void => {}),
 }
 
+/** What the archive holds of a call: an invitation, or an own device's word that it has dealt with one. */
+export interface StoredCall {
+  from: string
+  id: string
+  ts: number
+}
+
+/** Told what the archive holds of calls that this device missed, and how far it is read: no time means to its end. */
+export const callsWhileAway = port((_stored: readonly StoredCall[], _readUpTo?: number): void => {})
+
 /** Whether the message is an unencrypted room invitation. */
 export const isPlainRoomInvite = taker()
 

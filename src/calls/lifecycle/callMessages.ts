@@ -50,7 +50,9 @@ export function sendCallMessage(to: string, step: Element, ...hints: Element[]):
     const sealed = await sealControl('call', to, 'chat', step)
     if (getXmpp() !== client || getLocalJid() !== local)
       throw new CallSignalSecurityError('Account changed during call signaling')
-    const attributes = { type: 'chat', to, id: makeId('m') }
+    // What the archive keeps bears the call's own id: by it a device that was away knows what became of an invitation.
+    const isKept = hints.some(({ name }) => name === 'store')
+    const attributes = { type: 'chat', to, id: (isKept && step.attrs.id) || makeId('m') }
     await client.send(xml('message', attributes, xml('body'), ...sealed, ...hints))
   })
 }
@@ -69,11 +71,11 @@ async function untilLineIsBack(): Promise<boolean> {
  * The same for steps whose failure changes nothing here. People hang up when the server connection is bad: without the
  * goodbye the other phone would ring on, or wait with an open microphone.
  */
-export async function sendCallNotice(to: string, step: Element): Promise<void> {
+export async function sendCallNotice(to: string, step: Element, ...hints: Element[]): Promise<void> {
   try {
-    await sendCallMessage(to, step).catch(async (error: unknown) => {
+    await sendCallMessage(to, step, ...hints).catch(async (error: unknown) => {
       if (!(await untilLineIsBack())) throw error
-      await sendCallMessage(to, step)
+      await sendCallMessage(to, step, ...hints)
     })
   } catch (error) {
     log.warn('call', 'encrypted call lifecycle was not sent', error)

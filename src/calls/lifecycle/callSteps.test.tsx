@@ -4,7 +4,7 @@ import { takeCallIq } from '@/calls/jingle/takeCallIq'
 import { declineAhead } from '@/calls/lifecycle/answeredAhead'
 import { type Call, newCall } from '@/calls/lifecycle/call'
 import type { CallDirection, CallState } from '@/calls/lifecycle/callSession'
-import { callStep, type CallStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
+import { callStep, type CallStep, proposal, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { currentCall, endLocally, onCallEvent, setCurrentCall } from '@/calls/lifecycle/currentCall'
 import { startOutgoing } from '@/calls/lifecycle/startCall'
 import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
@@ -55,6 +55,17 @@ function begin(start: Case['call']): Call {
   setCurrentCall(call)
   return call
 }
+
+test('a call that was answered on another device rings here no more, also when that was heard before the call', () => {
+  const invited = (id: string) => {
+    takeCallMessage(xml('message', { from: `${BORIS}/a` }, proposal(id, ['audio'])))
+    return currentCall()?.session.state
+  }
+  takeCallMessage(xml('message', { from: `${ANNA}/there` }, callStep('accept', 'answered')))
+  expect(invited('answered')).toBeUndefined()
+  expect(invited('next')).toBe('ringing')
+  endLocally(currentCall()!, 'ended')
+})
 
 test.each<Case>([
   { call: 'outgoing proposing', step: 'ringing', gives: 'ringing' },

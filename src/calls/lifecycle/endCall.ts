@@ -1,11 +1,10 @@
 import { wait } from '@/core/wait'
-import { bareJid } from '@/core/jid'
-import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { terminateSession } from '@/calls/jingle/sendJingle'
 import { type Call, peerAddress } from '@/calls/lifecycle/call'
 import { callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { isLiveCall } from '@/calls/lifecycle/callSession'
 import { currentCall, endLocally, resetTones, setState, silenceTones } from '@/calls/lifecycle/currentCall'
+import { tellOwnDevices } from '@/calls/lifecycle/dealtCalls'
 import { isUnanswered } from '@/calls/lifecycle/noAnswer'
 
 /** The keys may be gone soon, but a dead server connection must not hold anybody up. */
@@ -19,14 +18,14 @@ function sayGoodbye(call: Call, silent: boolean): Promise<unknown>[] {
   if (ringsOnly && direction === 'outgoing') return [sendCallNotice(peerJid, callStep('retract', id))]
   // Somebody who signs out here may still answer on another device.
   if (ringsOnly && silent) return []
+  // A caller who hasn't heard of the answer yet rings on after a "finish".
+  const goodbye = direction === 'incoming' && !call.everConnected ? 'reject' : 'finish'
   return [
-    sendCallNotice(peerAddress(call), callStep('finish', id)),
+    sendCallNotice(peerAddress(call), callStep(goodbye, id)),
     terminateSession(call, 'success'),
-    ...(ringsOnly ? [declineOnOwnDevices(id)] : []),
+    ...(ringsOnly ? [tellOwnDevices('reject', id)] : []),
   ]
 }
-
-const declineOnOwnDevices = (id: string) => sendCallNotice(bareJid(getLocalJid()), callStep('reject', id))
 
 /** Settles once the peer was told, after a second at the latest. The call itself is over at once. */
 export async function hangUp({ silent = false }: { silent?: boolean } = {}): Promise<void> {
@@ -42,7 +41,7 @@ export async function hangUp({ silent = false }: { silent?: boolean } = {}): Pro
 
 /** Declines for all devices of the account. */
 export function sendReject(caller: string, id: string): void {
-  void declineOnOwnDevices(id)
+  void tellOwnDevices('reject', id)
   void sendCallNotice(caller, callStep('reject', id))
 }
 

@@ -19,6 +19,7 @@ import {
   setCurrentCall,
   silenceTones,
 } from '@/calls/lifecycle/currentCall'
+import { isDealtWithById } from '@/calls/lifecycle/dealtCalls'
 import { sendReject } from '@/calls/lifecycle/endCall'
 import { sayAgain } from '@/calls/lifecycle/lastWord'
 import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
@@ -93,6 +94,7 @@ export async function onProposal(
     if (takeAutoAccept(id, peerJid)) await acceptIncoming()
     return
   }
+  if (isDealtWithById(id)) return // on another device, which said so first
   // Who calls again has given up the first call, though we may not have heard of it: his program may have died.
   const callsAgain = live?.session.peerJid === peerJid && hasLost(live, from)
   const crossing = callsAgain && live.session.direction === 'outgoing' && isUnanswered(live.session)

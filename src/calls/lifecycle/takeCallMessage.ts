@@ -4,11 +4,13 @@ import { callElementOf } from '@/calls/callElements'
 import type { Call } from '@/calls/lifecycle/call'
 import { callStep, isMicrophoneRefusal, proposal, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { noteCallEvent } from '@/calls/lifecycle/callNotes'
-import { currentCall, endLocally, isOver, setState } from '@/calls/lifecycle/currentCall'
+import { currentCall, endLocally, isOver, liveCall, setState } from '@/calls/lifecycle/currentCall'
+import { noteDealtWith } from '@/calls/lifecycle/dealtCalls'
 import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
 import { armNoAnswer, isUnanswered, NO_MICROPHONE } from '@/calls/lifecycle/noAnswer'
 import { onProceed, turnAway } from '@/calls/lifecycle/startCall'
 import { endSilence } from '@/calls/lifecycle/silentDevices'
+import { nativeCallScreen } from '@/calls/ports'
 import { callReport } from '@/calls/report/callReport'
 import { requireSupport } from '@/calls/sealing/callSupport'
 import { contactOf } from '@/core/session/contactOf'
@@ -34,15 +36,24 @@ export function takeCallMessage(message: Element): void {
     const media = step.getChildren('description').map(({ attrs }) => attrs.media)
     if (mayCall(from)) onProposal(from, id, media).catch(warnOf('authenticated call proposal failed'))
   } else if (!call || call.session.id !== id) {
+    if (sender === bareJid(getLocalJid()) && DEALT_WITH.includes(step.name)) dealtWithElsewhere(id)
     log.info('call', 'a step of another call', { step: step.name })
     if (step.name === 'proceed' && isOver(id)) void turnAway(from, id, 'success') // our goodbye got lost
   } else if (sender === bareJid(getLocalJid())) onOwnDevice(call, step.name)
   else if (sender === call.session.peerJid) onPeer(call, step, from)
 }
 
+const DEALT_WITH = ['accept', 'reject']
+
+/** The invitation may still be on its way here, and a push may have made the phone ring without it. */
+function dealtWithElsewhere(id: string): void {
+  noteDealtWith(id)
+  if (!liveCall()) nativeCallScreen.hide().catch(warnOf('incoming call notification stays'))
+}
+
 /** Another device of the account has answered or declined. */
 function onOwnDevice(call: Call, step: string): void {
-  if (call.session.direction !== 'incoming' || call.acceptedHere || (step !== 'accept' && step !== 'reject')) return
+  if (call.session.direction !== 'incoming' || call.acceptedHere || !DEALT_WITH.includes(step)) return
   log.info('call', '[call] ответили с другого своего устройства')
   callReport(
     'ok',
@@ -71,7 +82,7 @@ function onPeer(call: Call, element: Element, from: string): void {
   if (step === 'proceed') onProceed(call, from).catch(warnOf('authenticated call proceed failed'))
   else if (step === 'reject' && !isUnanswered(session) && from !== call.peerFullJid)
     callReport('info', 'отбой с другого устройства собеседника – разговор продолжается', from)
-  else if (calling && isMicrophoneRefusal(element)) {
+  else if (direction === 'outgoing' && !call.everConnected && isMicrophoneRefusal(element)) {
     callReport('warn', 'микрофон собеседника не включился')
     endLocally(call, 'failed', NO_MICROPHONE)
   } else if (step === 'reject' || step === 'retract') {

@@ -11,10 +11,12 @@ import { type ArchiveClock, createArchiveClock } from '@/core/places/archiveCloc
 import { createForwardPlaces, type ForwardPlaces } from '@/core/places/forwardPlaces'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { messageIds } from '@/core/session/messageIndex'
 import { isRoom } from '@/core/session/contact'
 import { setArchiveCatchUpActive } from '@/core/session/hiddenChats'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
+import { noteThere } from '@/xmpp/actions/recentChanges'
 import {
   applyArchivedAction,
   archivePeerOf,
@@ -48,8 +50,9 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryInTurn } from '@/xmpp/history/localHistory'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
-import { encryption } from '@/xmpp/ports'
+import { callsWhileAway, encryption } from '@/xmpp/ports'
 import { encryptedPayload, hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
+import { isStoredCall } from '@/xmpp/receiving/messageElement'
 import type { Reading } from '@/xmpp/receiving/parsedMessage'
 
 const CATCHUP_DAYS = 14
@@ -143,9 +146,13 @@ async function readItem(
 type Shown = Extract<Reading, { kind: 'text' | 'known' }>
 const isShown = (reading: Reading): reading is Shown => reading.kind === 'text' || reading.kind === 'known'
 
+/** Whether it came since the last catch-up, and not live. */
+const isNews = ({ before }: Run, news: ReadonlySet<string>, { archiveId, ts }: { archiveId: string; ts: number }) =>
+  before !== undefined && news.has(archiveId) && ts + SECOND_MS > (before.lastTs ?? 0)
+
 /** Stores one message; an edit or a retraction waits for the end of its page. */
 function takeItem(run: Run, { item, reading }: ReadItem, news: ReadonlySet<string>): ArchivedAction | undefined {
-  const { account, progress, before, result } = run
+  const { account, progress, result } = run
   const { msg, archiveId } = item
   const peer = archivePeerOf(msg, account)
   if (!isShown(reading)) {
@@ -162,7 +169,8 @@ function takeItem(run: Run, { item, reading }: ReadItem, news: ReadonlySet<strin
   else advance(progress, item)
   if (!isNew) return undefined
   result.added += 1
-  const unread = before && news.has(archiveId) && message.ts + SECOND_MS > (before.lastTs ?? 0)
+  noteThere(peer, messageIds(message))
+  const unread = isNews(run, news, { archiveId, ts: message.ts })
   if (unread && countsAsUnread(message, useChatPrefs.getState().get(peer))) {
     session.incrementUnread(peer)
     result.unread += 1
@@ -207,7 +215,8 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   const page: ReadItem[] = []
   for (const item of items)
     page.push(await readItem(run, timedBy(run.clock, archivePeerOf(item.msg, account), item), defer))
-  const incoming = page.filter(({ reading }) => 'msg' in reading && !reading.msg.mine).map(({ item }) => item.archiveId)
+  const isIncoming = ({ item, reading }: ReadItem) => ('msg' in reading ? !reading.msg.mine : isStoredCall(item.msg))
+  const incoming = page.filter(isIncoming).map(({ item }) => item.archiveId)
   const news = noteHeard(account, incoming)
   inOneChange(() => {
     const actions: ArchivedAction[] = []
@@ -231,6 +240,12 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   inOneChange(() => {
     for (const { chat, id } of readMarks) useSession.getState().markReadUpTo(chat, id)
   })
+  const calls = items.flatMap(({ msg, ts = 0, archiveId }) => {
+    const { from = '', id = '' } = msg.attrs
+    const isWanted = isStoredCall(msg) && (bareJid(from) === account || isNews(run, news, { archiveId, ts }))
+    return isWanted ? [{ from, id, ts }] : []
+  })
+  if (calls.length) callsWhileAway(calls, items.at(-1)!.ts)
 }
 
 function startTime(lastTs: number | undefined): string {
@@ -328,6 +343,7 @@ async function runArchiveCatchUp(
       }
       await nextTask()
     }
+    if (last) callsWhileAway([])
     capped = !last && run.result.pages === CATCHUP_MAX_PAGES
     if (last || capped) break
   }

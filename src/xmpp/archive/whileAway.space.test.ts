@@ -1,17 +1,20 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
+import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import { useSettings } from '@/core/settings/settingsStore'
 import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
-import { xml } from '@/xmpp/client/createXmppClient'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { callsWhileAway, type StoredCall } from '@/xmpp/ports'
 import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
 import { plugMessaging, sealed } from '@/xmpp/testing/messaging'
+import { plug } from '@/xmpp/testing/plug'
 import { connectPeer, control, makePeople, type Peer, type Person, serviceUrl } from '@/xmpp/testing/people'
 
 beforeEach(() => {
@@ -91,4 +94,29 @@ test('a group keeps everything for whoever was away, also what a moderator remov
   await signIn(anna!)
   await vi.waitFor(() => expect(messagesWith(room).length).toBeGreaterThan(38), 10_000)
   expect(unreadIn(room)).toBe(50)
+})
+
+test('of the calls that came meanwhile only invitations count, and what an own device said of them', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const told = vi.fn()
+  plug(callsWhileAway, told)
+  await signIn(anna!)
+  await catchUpArchive()
+  await disconnectXmpp()
+
+  const [friend, phone] = await Promise.all([connectPeer(boris!), connectPeer(anna!, 'phone')])
+  const signal = (peer: Peer, id: string, ...hints: Element[]) => {
+    const sealedCall = [xml('body'), xml('control', { xmlns: CONTROL_NS, kind: 'call' }), ...sealed('x')]
+    const [body, kind, encrypted] = sealedCall
+    return peer.client.send(xml('message', { type: 'chat', to: anna!.jid, id }, body, kind, encrypted, ...hints))
+  }
+  const store = xml('store', { xmlns: NS.HINTS })
+  await signal(friend, 'call1', store)
+  await signal(friend, 'm-ringing')
+  await signal(phone, 'call1', store)
+  told.mockClear()
+  await signIn(anna!)
+  await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith([]), 10_000)
+  const kept = told.mock.calls.flatMap(([calls]) => (calls as StoredCall[]).map(({ from, id }) => `${from} ${id}`))
+  expect(new Set(kept)).toEqual(new Set([`${friend.jid} call1`, `${phone.jid} call1`]))
 })

@@ -4,6 +4,7 @@ import type { Element } from '@xmpp/client-core'
 import { makeId } from '@/core/ids'
 import { bareJid, jidResource } from '@/core/jid'
 import { NS } from '@/core/namespaces'
+import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import type { StanzaId } from '@/core/session/chatMessage'
 import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
@@ -45,6 +46,14 @@ export function stanzaIdsOf(message: Element): StanzaId[] {
 /** The id of the message on every device. If the sender gave none, it is the archive's. */
 export const messageStableId = (message: Element, archived?: StanzaId): string =>
   originId(message) ?? (message.attrs.id || (archived ?? stanzaIdsOf(message)[0])?.id || makeId('m'))
+
+/**
+ * What a device that was away must know of calls: an invitation, which asks to be stored, or an own device's word to the
+ * account that it has dealt with one. Earlier versions don't ask for that word to be stored, and most servers do it.
+ */
+export const isStoredCall = (message: Element): boolean =>
+  message.getChild('control', CONTROL_NS)?.attrs.kind === 'call' &&
+  (message.getChild('store', NS.HINTS) !== undefined || message.attrs.to === bareJid(message.attrs.from))
 
 /**
  * Whether a server or a room returned the message. An error because a single device went offline doesn't count: it gets

@@ -1,0 +1,65 @@
+import { noteCallEvent } from '@/calls/lifecycle/callNotes'
+import { isDealtWith, noteDealtWith } from '@/calls/lifecycle/dealtCalls'
+import { mayCall } from '@/calls/lifecycle/incomingProposal'
+import { perAccount } from '@/core/account/perAccount'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { bareJid, sameBareJid } from '@/core/jid'
+import { placeOfArrival } from '@/core/places/messagePlaces'
+import { serverNow } from '@/core/serverTime'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
+import { captureSession } from '@/xmpp/client/captureSession'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { refreshAppBadge } from '@/xmpp/notify/appBadge'
+import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
+import type { StoredCall } from '@/xmpp/ports'
+
+const BODY = '📞 Вам звонили'
+/** Nobody calls for longer, the question for his microphone included: by then a device has answered, or none did. */
+const LONGEST_CALL_MS = 90_000
+/** And a browser that nobody looks at may ring on for as long before it notes the call itself. */
+const NOTED_WITHIN_MS = 150_000
+/** Who calls again at once has called once. */
+const SAME_CALL_MS = 60_000
+
+interface Invitation {
+  id: string
+  peer: string
+  ts: number
+}
+
+const waiting = perAccount((): { calls: Invitation[] } => ({ calls: [] }))
+
+const isNoted = ({ peer, ts }: Invitation) =>
+  messagesWith(peer).some(
+    ({ callEvent, mine, ts: noted }) => callEvent && !mine && noted > ts - SAME_CALL_MS && noted < ts + NOTED_WITHIN_MS,
+  )
+
+function noteCall(call: Invitation): void {
+  const { peer, ts, id } = call
+  if (isDealtWith(call, LONGEST_CALL_MS) || isNoted(call)) return
+  const place = placeOfArrival(messagesWith(peer), ts)
+  noteCallEvent(peer, 'missed', { body: BODY, ts, place, fromArchive: true })
+  if (!countsAsUnread({ id, ts, mine: false }, useChatPrefs.getState().get(peer))) return
+  useSession.getState().incrementUnread(peer)
+  refreshAppBadge()
+}
+
+/**
+ * Takes what the archive holds of calls that this device hasn't heard, oldest first: invitations, and the word of
+ * another own device that has dealt with one. `readUpTo`: how far the archive is read; none once it is read to its end.
+ */
+export function noteCallsWhileAway(stored: readonly StoredCall[], readUpTo?: number): void {
+  const state = waiting()
+  for (const { from, id, ts } of stored)
+    if (sameBareJid(from, getLocalJid())) noteDealtWith(id, ts)
+    else if (mayCall(from)) state.calls.push({ id, peer: bareJid(from), ts })
+  const isOver = ({ ts }: Invitation) => ts + LONGEST_CALL_MS < (readUpTo ?? serverNow())
+  const over = state.calls.filter(isOver)
+  state.calls = state.calls.filter((call) => !isOver(call))
+  over.forEach(noteCall)
+  if (readUpTo !== undefined || state.calls.length === 0) return
+  // It may be ringing at this moment, here too.
+  const { sameAccount } = captureSession()
+  setTimeout(() => sameAccount() && noteCallsWhileAway([]), LONGEST_CALL_MS)
+}

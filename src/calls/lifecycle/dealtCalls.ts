@@ -1,0 +1,34 @@
+import { type CallStep, callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
+import { perAccount } from '@/core/account/perAccount'
+import { bareJid } from '@/core/jid'
+import { NS } from '@/core/namespaces'
+import { serverNow } from '@/core/serverTime'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+
+/** Calls that one of the user's devices has answered or declined, by id: when it said so. */
+const dealtWith = perAccount(() => new Map<string, number>())
+
+/** A busy evening has fewer; a later invitation has an id of its own. */
+const KEPT = 200
+
+export function noteDealtWith(id: string, ts = serverNow()): void {
+  const calls = dealtWith()
+  calls.set(id, ts)
+  if (calls.size > KEPT) calls.delete(calls.keys().next().value!)
+}
+
+export const isDealtWithById = (id: string): boolean => dealtWith().has(id)
+
+const isCallId = (id: string) => id.startsWith('call')
+
+/** Earlier versions name these messages otherwise: there only the time tells. */
+export const isDealtWith = ({ id, ts }: { id: string; ts: number }, within: number): boolean =>
+  isDealtWithById(id) ||
+  [...dealtWith()].some(([word, said]) => !(isCallId(id) && isCallId(word)) && said >= ts && said < ts + within)
+
+/** The other devices fall silent. Those that are away read it in the archive, beside the invitation. */
+export function tellOwnDevices(step: CallStep & ('accept' | 'reject'), id: string): Promise<void> {
+  noteDealtWith(id)
+  return sendCallNotice(bareJid(getLocalJid()), callStep(step, id), xml('store', { xmlns: NS.HINTS }))
+}
