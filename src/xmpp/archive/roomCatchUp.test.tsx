@@ -132,7 +132,7 @@ test('the next start takes a text for known only once the shell has stored it', 
   expect(knownAtNextStart()).toBe('5')
 
   // The seventh takes longer to decrypt than the eighth.
-  let decrypted = (_text: string) => {}
+  let decrypted: ((text: string) => void) | undefined
   plug(encryption.decryptMessage, () => new Promise((resolve) => (decrypted = resolve)))
   const id = xml('stanza-id', { xmlns: NS.SID, by: room, id: '6' })
   const seventh = xml('message', { type: 'groupchat', from: `${room}/boris`, id: 'm7' }, ...sealed('7'), id)
@@ -140,7 +140,8 @@ test('the next start takes a text for known only once the shell has stored it', 
   await hear(8, 8)
   await vi.advanceTimersByTimeAsync(10_000)
   expect(knownAtNextStart()).toBe('5')
-  decrypted('7')
+  await vi.waitUntil(() => decrypted) // a busy machine may not have begun yet
+  decrypted!('7')
   await Promise.all([handled, vi.advanceTimersByTimeAsync(1000)])
   await hear(9, 9)
   await vi.advanceTimersByTimeAsync(10_000)
