@@ -25,6 +25,8 @@ export interface Device {
   sendFile(chat: string, file: PickedFile): Promise<{ at: number; rows: Row[]; id: string }>
   /** Writes, and after that time ends the page's process and opens the program again. */
   writeAndDie(chat: string, text: string, afterMs: number): Promise<{ at: number; rows: Row[] }>
+  /** Deletes a text for everybody, gives it another one, or reacts to it. Answers whether it came to that. */
+  change(chat: string, row: Row, how: Change): Promise<boolean>
   /** Presses the mark of a text that failed. */
   sendAgain(chat: string, row: Row): Promise<void>
   /** Answers whether it had a connection to cut. */
@@ -35,6 +37,8 @@ export interface Device {
   /** Every message of the chat, from its beginning on. */
   read(chat: string): Promise<Row[]>
 }
+
+export type Change = 'delete' | 'react' | { edit: string }
 
 export interface PickedFile {
   name: string
@@ -182,6 +186,30 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
         page = await openPage()
         await killed.close()
         return taken
+      }),
+    change: (chat, row, how) =>
+      inChat(chat, async () => {
+        const text = page.locator(`[data-msg-id="${row.id}"] .msg-text`)
+        const quick = { timeout: 5000 }
+        const choose = async (action: string) => {
+          await text.click({ button: 'right', ...quick })
+          await page.locator('[role="menuitem"]', { hasText: action }).first().click(quick)
+        }
+        try {
+          if (how === 'react') {
+            await text.click(quick)
+            await page.locator('.quick-reactions button').first().click(quick)
+            return true
+          }
+          await choose(how === 'delete' ? 'Удалить у всех' : 'Редактировать')
+          if (how !== 'delete') await page.getByRole('dialog').getByRole('textbox').fill(how.edit, quick)
+        } catch {
+          await page.keyboard.press('Escape') // the row moved away under the mouse
+          return false
+        }
+        noteDeed(`${how === 'delete' ? 'deletes' : 'edits'} ${row.text} ${row.id}`)
+        await page.getByRole('button', { name: how === 'delete' ? 'Удалить' : 'Сохранить', exact: true }).click()
+        return true
       }),
     sendAgain: (chat, row) =>
       inChat(chat, async () => {

@@ -18,6 +18,7 @@ const written = [
   text('b', 5500),
   text('c', 7000),
   text('again', 9000, { again: true }),
+  text('deleted', 9000, { deleted: true }),
 ]
 const row = (name: string, more?: Partial<Row>): Row => ({
   id: `id-${name}`,
@@ -40,9 +41,11 @@ test.each<[string, Row[], string[]]>([
   ['a locked text', [locked('a'), ...rows('b c again')], ['unreadable']],
   ['something that nobody wrote', [locked('unknown'), ...rows('a b c again')], ['unreadable']],
   ['a later text first', rows('a c b again'), ['out of order']],
+  ['a text that its writer deleted', [...rows('a b c again deleted')], ['not deleted']],
+  ['an edited text as it was', [row('a', { text: 'a before' }), ...rows('b c again')], ['unreadable']],
   ['a bubble that still waits', [row('a', { mine: true, state: 'Ждём' }), ...rows('b c again')], ['wrong claims']],
 ])('a new device shows %s', (_, shown, kinds) => {
-  const findings = compare(written, { reader: 'boris2', rows: shown, owes: ({ at }) => at > 1000 })
+  const findings = compare(written, { reader: 'boris2', rows: shown, owes: ({ at, deleted }) => !deleted && at > 1000 })
   expect(findings.map(({ kind }) => kind)).toEqual(kinds)
 })
 

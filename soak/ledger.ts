@@ -12,11 +12,15 @@ export interface Written {
   inRoom: boolean
   /** Failed and sent again by hand, or a file, which takes its time: it may stand anywhere. */
   again?: boolean
-  /** Known from the start only for profanity's texts, and for files. */
+  /** Known from the start only for profanity's texts, and for files; for others once they are changed. */
   id?: string
+  /** What it said before it was edited: other programs go on showing that. */
+  before?: string
+  /** Its writer deleted it for everybody. */
+  deleted?: boolean
 }
 
-export const KINDS = ['out of order', 'wrong claims', 'lost', 'twice', 'unreadable'] as const
+export const KINDS = ['out of order', 'wrong claims', 'lost', 'twice', 'unreadable', 'not deleted'] as const
 
 export interface Finding {
   kind: (typeof KINDS)[number]
@@ -71,6 +75,10 @@ export const repeats = (reader: string, rows: readonly Row[], isText: (text: str
     .filter(({ text }, place) => isText(text) && rows.findIndex((row) => row.text === text) < place)
     .map(({ id, text }) => ({ kind: 'twice', reader, text: `${text}, along the way`, id }))
 
+/** A deletion or an edit from before a device's time. There, it is as locked as the texts of that time. */
+export const isEarlierChange = ({ id }: Row, server: Pick<Witness, 'tookAt'>, since: number): boolean =>
+  /^(ed|rt)/.test(id) && (server.tookAt(id) ?? Infinity) < since
+
 /** Texts that stand below what the server took later: other devices show them above it. */
 export function misplaced(reader: string, rows: readonly Row[], server: Pick<Witness, 'tookAt'>): Finding[] {
   let latest = -Infinity
@@ -94,12 +102,13 @@ export function compare(written: readonly Written[], { reader, rows, owes }: Rea
   for (const [place, row] of rows.entries()) {
     const readable = byText.get(row.text)
     const meant = readable ?? byId.get(row.id)
+    if (readable?.deleted) find('not deleted', readable.text, row.id)
     if (meant && shown.has(meant)) find('twice', meant.text, row.id)
     else if (readable) places.set(readable, place)
     else if (!meant || owes(meant)) find('unreadable', `${meant?.text ?? '?'} as "${row.text}"`, row.id)
     if (meant) shown.add(meant)
     // By now every text is out: a bubble that still waits is as wrong as one that says too much.
-    if (readable && row.mine && row.state !== ON_SERVER && row.state !== READ)
+    if (readable && owes(readable) && row.mine && row.state !== ON_SERVER && row.state !== READ)
       find('wrong claims', `${row.text}: ${row.state}`, row.id)
   }
   for (const each of written) if (owes(each) && !shown.has(each)) find('lost', each.text, each.id)

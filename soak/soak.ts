@@ -3,7 +3,18 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type Cast, gather, peerOf, ROOM } from './cast'
 import { ALL_FAULTS, disturb, type Fault, planFaults } from './faults'
-import { compare, type Finding, isFile, KINDS, misplaced, outline, type Reading, withIds, type Written } from './ledger'
+import {
+  compare,
+  type Finding,
+  isEarlierChange,
+  isFile,
+  KINDS,
+  misplaced,
+  outline,
+  type Reading,
+  withIds,
+  type Written,
+} from './ledger'
 import { seededRandom } from '@/core/testing/seededRandom'
 import type { Witness } from './witness'
 import { createWorld } from './world'
@@ -88,15 +99,15 @@ export async function soak({ seed, texts, faults = ALL_FAULTS, say }: SoakOption
 function readingOfCarol({ carol }: Cast, written: readonly Written[], witness: Witness): Reading {
   const { texts, received, replayed } = carol.read()
   const owed = witness.roomTextsFor(carol.name)
-  const byText = new Map(written.map((each) => [each.text, each]))
-  const readable = new Set(texts.flatMap((text) => byText.get(text) ?? []))
+  const byText = new Map(written.flatMap((each) => [each.before ?? each.text, each.text].map((text) => [text, each])))
+  const readable = new Set(texts.flatMap((text) => byText.get(text) ?? []).filter(({ deleted }) => !deleted))
   const locked = written.filter((each) => !readable.has(each) && received.has(each.id ?? ''))
   const row = (id: string | undefined, text: string) => ({ id: id ?? '', text, mine: false, state: '' })
   return {
     reader: carol.name,
     rows: [...[...readable].map(({ id, text }) => row(id, text)), ...locked.map(({ id }) => row(id, ''))],
     // Of a file it shows the link.
-    owes: ({ id = '', text }) => !isFile({ text }) && owed.has(id) && !replayed.has(id),
+    owes: ({ id = '', text, deleted }) => !deleted && !isFile({ text }) && owed.has(id) && !replayed.has(id),
   }
 }
 
@@ -106,9 +117,10 @@ async function readAll(cast: Cast, writing: Writing, witness: Witness) {
     Promise.all(
       cast.devices.map(async (device) => {
         const chat = inRoom ? ROOM : peerOf(device)
-        const rows = await device.read(chat)
+        const shown = await device.read(chat)
+        const rows = shown.filter((row) => !isEarlierChange(row, witness, device.since))
         await writing.lookAt(device, chat, rows)
-        return { reader: device.name, rows, owes: ({ at }) => at >= device.since }
+        return { reader: device.name, rows, owes: ({ at, deleted }) => !deleted && at >= device.since }
       }),
     )
   const [direct, room] = [await readChat(false), await readChat(true)]

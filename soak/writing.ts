@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type Cast, peerOf, ROOM } from './cast'
-import type { Device, PickedFile } from './device'
+import type { Change, Device, PickedFile } from './device'
 import { type Finding, overclaims, repeats, type Written } from './ledger'
 import { type Random, seededRandom } from '@/core/testing/seededRandom'
 import type { Row } from './readRows'
@@ -32,6 +32,9 @@ const FILES: readonly PickedFile[] = [
   { name: 'список.txt', mimeType: 'text/plain', buffer: Buffer.from('хлеб, соль, спички\n'.repeat(2000)) },
 ]
 const FILE_SHARE = 0.08
+const CHANGE_SHARE = 0.3
+/** Further up, a new text moves the rows away under the mouse. */
+const ROWS_AT_HAND = 10
 
 /** Mostly people write now and then, sometimes several lines at once. */
 const betweenTexts = (random: Random) => (random.next() < 0.3 ? random.between(0, 100) : random.between(300, 1500))
@@ -68,6 +71,20 @@ export function startWriting(cast: Cast, witness: Witness, texts: number, seed: 
     written.push({ writer: device.name, text, at, inRoom: chat === ROOM })
     repeats(device.name, rows, (shown) => NUMBERED.test(shown)).forEach(notice)
     await lookAt(device, chat, rows)
+    return rows
+  }
+
+  /** Changes one of the last texts. */
+  async function change(device: Device, chat: string, rows: readonly Row[], random: Random) {
+    const isOwn = ({ text, mine }: Row) => mine && text.startsWith(`${device.name} `) && NUMBERED.test(text)
+    const row = rows.slice(-ROWS_AT_HAND).findLast((each) => isOwn(each) && random.next() < 0.5)
+    const meant = written.find(({ text }) => text === row?.text)
+    if (!row || !meant) return
+    const how = random.pick<Change>(['delete', 'react', { edit: `${row.text}-e` }])
+    if (!(await device.change(chat, row, how)) || how === 'react') return
+    meant.id = row.id
+    if (how === 'delete') meant.deleted = true
+    else Object.assign(meant, { before: meant.before ?? meant.text, text: how.edit })
   }
 
   async function sendFile(device: Device, chat: string, file: PickedFile) {
@@ -99,7 +116,9 @@ export function startWriting(cast: Cast, witness: Witness, texts: number, seed: 
     keepWriting((random) => {
       if (random.next() < 0.15) chat = chat === ROOM ? peerOf(device) : ROOM
       if (random.next() < FILE_SHARE) return sendFile(device, chat, random.pick(FILES))
-      return write(device, chat, (text) => device.write(chat, text))
+      return write(device, chat, (text) => device.write(chat, text)).then((rows) =>
+        random.next() < CHANGE_SHARE ? change(device, chat, rows, random) : undefined,
+      )
     })
   }
 
@@ -115,9 +134,9 @@ export function startWriting(cast: Cast, witness: Witness, texts: number, seed: 
     begin,
     lookAt,
     abandon,
-    dieWriting(device, random) {
+    async dieWriting(device, random) {
       const chat = random.pick([ROOM, peerOf(device)])
-      return write(device, chat, (text) => device.writeAndDie(chat, text, random.between(0, 12) ** 2))
+      await write(device, chat, (text) => device.writeAndDie(chat, text, random.between(0, 12) ** 2))
     },
     async reaches(share) {
       while (begun < texts * share && problems.length === 0) await pause(50)

@@ -1,6 +1,8 @@
 import { useState } from 'react'
+import { userErrorText } from '@/core/errorText'
 import { localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
 import { acceptSubRequest, declineSubRequest } from '@/xmpp/roster/subscriptions'
@@ -28,6 +30,7 @@ function SubscriptionRequest({ jid }: { jid: string }) {
       await send(jid)
     } catch (error) {
       log.warn('roster', failure, { jid, error })
+      showToast(userErrorText(error))
     }
     setBusy(false)
   }

@@ -15,6 +15,17 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
+test('whoever signs out learns that others keep what he deleted', async () => {
+  useSession.setState({ jid: 'anna@kavinta.test/1', conn: 'reconnecting' })
+  getTextOutbox().change('boris@kavinta.test', { kind: 'retract', targetId: 'm1' }, 1)
+  getTextOutbox().change('boris@kavinta.test', { kind: 'reactions', targetId: 'm2', emojis: ['🔥'], before: [] }, 1)
+  const close = mount(<LogoutButton />)
+  await act(async () => button('Выйти')!.click())
+  const warning = 'Ещё не удалено у других: 1 сообщение. После выхода оно там останется. '
+  expect(useConfirmDialog.getState()?.message).toBe(warning + QUESTION)
+  close()
+})
+
 test.each([
   ['a web page', true, 0, QUESTION],
   ['a web page', true, 1, `Ещё не отправлено: 1 сообщение. После выхода оно пропадёт. ${QUESTION}`],

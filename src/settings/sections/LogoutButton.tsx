@@ -8,16 +8,25 @@ import { unsentFileCount } from '@/media/outbox/fileOutbox'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { logoutXmpp } from '@/xmpp/session/closeSession'
 
+const messages = (count: number) => countOf(count, 'сообщение', 'сообщения', 'сообщений')
+
 /**
  * What the user loses: files and recordings leave the device with him. A web page keeps no trace of texts that wait
- * either, where the shells offer to send them again.
+ * either, where the shells offer to send them again. Nobody deletes later what still waits to be deleted.
  */
 function lostMessages(): string {
-  const texts = detectPlatform() === 'web' ? (activeTextOutbox()?.countInAllTabs() ?? 0) : 0
+  const queued = activeTextOutbox()?.ofAllTabs() ?? []
+  const texts = detectPlatform() === 'web' ? queued.filter(({ change }) => !change).length : 0
+  const deletions = queued.filter(({ change }) => change?.kind === 'retract').length
   const count = texts + unsentFileCount()
-  if (count === 0) return ''
-  const messages = countOf(count, 'сообщение', 'сообщения', 'сообщений')
-  return `Ещё не отправлено: ${messages}. После выхода ${wordFor(count, 'оно пропадёт', 'они пропадут', 'они пропадут')}. `
+  const lost = wordFor(count, 'оно пропадёт', 'они пропадут', 'они пропадут')
+  const stays = wordFor(deletions, 'оно там останется', 'они там останутся', 'они там останутся')
+  return [
+    count > 0 && `Ещё не отправлено: ${messages(count)}. После выхода ${lost}. `,
+    deletions > 0 && `Ещё не удалено у других: ${messages(deletions)}. После выхода ${stays}. `,
+  ]
+    .filter(Boolean)
+    .join('')
 }
 
 export function LogoutButton({ danger = false }: { danger?: boolean }) {

@@ -485,7 +485,7 @@ test('a text that one tab sent stays gone, whatever a second tab had found and d
   expect(JSON.parse(storage.getItem(outboxKey('ann@a.test'))!)).toMatchObject([{ id: 'm2', failed: true }])
   second.lookElsewhere()
   expect(told).toEqual([['m1', true]])
-  expect([first.countInAllTabs(), second.countInAllTabs()]).toEqual([1, 1])
+  expect([first.ofAllTabs(), second.ofAllTabs()]).toMatchObject([[{ id: 'm2' }], [{ id: 'm2' }]])
   first.stop()
   second.stop()
 

@@ -256,7 +256,9 @@ export function createTextOutbox(hooks: OutboxHooks) {
     return lost.flatMap(({ item }) => {
       reacted.delete(laneOf(item))
       const isReplaced = items().some((other) => laneOf(other) === laneOf(item))
-      return item.change && !isReplaced ? outbox.change(item.to, item.change, item.ts, SEEN_MS) : []
+      if (item.change?.kind !== 'reactions' || isReplaced) return []
+      const { emojis } = item.change // the first try may have arrived: it isn't taken back if this one fails
+      return outbox.change(item.to, { ...item.change, before: emojis }, item.ts, SEEN_MS)
     })
   }
 
@@ -455,11 +457,11 @@ export function createTextOutbox(hooks: OutboxHooks) {
       publish()
       return before.length - remaining.length
     },
-    /** How many messages `clear` would remove, also from other tabs. */
-    countInAllTabs(): number {
+    /** What `clear` would remove, also from other tabs. */
+    ofAllTabs(): OutboxItem[] {
       const kept = current()
       const stored = kept ? loadOutbox(storage, kept.account).filter(({ id }) => !kept.hasLeft(id)) : []
-      return new Set([...items(), ...stored].map(({ id }) => id)).size
+      return [...new Map([...items(), ...stored].map((item) => [item.id, item])).values()]
     },
     /** Empties the account's queue and answers what it held. */
     clear(): readonly OutboxItem[] {

@@ -5,6 +5,7 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { demandLine } from '@/xmpp/sending/sendConfirmed'
 
 export function connectedClient(): XmppClient {
   const client = getXmpp()
@@ -46,6 +47,7 @@ export async function acceptSubRequest(jid: string): Promise<void> {
   useSession.getState().allowChatBack(peer)
   await client.send(xml('presence', { to: peer, type: 'subscribed' }))
   await client.send(xml('presence', { to: peer, type: 'subscribe' }))
+  await demandLine(client)
   useSession.getState().removeSubRequest(peer)
   log.info('roster', 'subscription accepted', { peer })
 }
@@ -54,6 +56,7 @@ export async function declineSubRequest(jid: string): Promise<void> {
   const client = connectedClient()
   const peer = bareJid(jid)
   await client.send(xml('presence', { to: peer, type: 'unsubscribed' }))
+  await demandLine(client)
   useSession.getState().removeSubRequest(peer)
   log.info('roster', 'subscription declined', { peer })
 }
