@@ -13,15 +13,17 @@ test('a file goes directly to the other device, once the person there takes it',
   const uploads: string[] = []
   here.on('request', (request) => request.method() === 'PUT' && uploads.push(request.url()))
 
-  const content = Buffer.alloc(3_000_000, 'Привет, Борис! ')
-  const file = { name: 'CON.txt', mimeType: 'text/plain', buffer: content }
+  const filmAt = (place: string) =>
+    Buffer.concat([Buffer.from('1a45dfa3', 'hex'), Buffer.from(place), Buffer.alloc(3_000_000, 'Привет, Борис! ')])
+  const file = { name: 'CON.mkv', mimeType: 'video/x-matroska', buffer: filmAt('+55.7558+037.6173/') }
   await here.locator('.composer input[type=file]').setInputFiles(file)
   const pack = here.getByRole('region', { name: 'Вложения' })
+  await expect(pack).toContainText('«CON.mkv» может хранить место съёмки') // it may stand there in another form, too
   const offers = async () => {
     await here.getByRole('button', { name: 'Напрямую (P2P)', exact: true }).click()
     await here.getByRole('button', { name: 'Отправить напрямую (P2P)' }).click()
   }
-  const card = there.getByRole('region', { name: 'Прямая передача без серверов (P2P): _CON.txt' })
+  const card = there.getByRole('region', { name: 'Прямая передача без серверов (P2P): _CON.mkv' })
 
   await offers()
   await there.getByRole('button', { name: 'Открыть чат' }).click()
@@ -31,13 +33,13 @@ test('a file goes directly to the other device, once the person there takes it',
   await expect(here.getByText('Отклонено получателем')).toBeVisible()
   for (const page of [here, there]) await page.getByRole('button', { name: 'Скрыть', exact: true }).click()
 
-  await expect(pack).toContainText('CON.txt') // it is still hers to send
+  await expect(pack).toContainText('CON.mkv') // it is still hers to send
   await offers()
   const download = there.waitForEvent('download')
   await card.getByRole('button', { name: 'Принять и сохранить' }).click()
   await expect(here.getByText('Файл передан напрямую')).toBeVisible({ timeout: 45_000 })
   await expect(card.getByText('Файл сохранён')).toBeVisible()
-  expect(content.equals(readFileSync(await (await download).path()))).toBe(true)
+  expect(filmAt('+00.0000+000.0000/').equals(readFileSync(await (await download).path()))).toBe(true)
   await expect(pack).toBeHidden()
   expect(uploads).toEqual([])
 })

@@ -9,7 +9,6 @@ import { useSession } from '@/core/session/sessionStore'
 import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
 import { sendFiles } from '@/media/outbox/fileOutbox'
 import { sendVideoNoteMessage } from '@/media/outbox/videoNotes'
-import { withoutCameraNotes } from '@/media/transport/withoutCameraNotes'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
 /** A file that doesn't leave waits in the pack of that chat, and goes by itself. */
@@ -18,8 +17,7 @@ async function forwardAttachment(target: string, url: string, message: ChatMessa
   const letPageGo = holdPage() // nothing of it is on this device yet
   const file = await fetchAttachmentAsFile(url, { fileName, mime }).finally(letPageGo)
   if (kind === 'videonote') return sendVideoNoteMessage(target, file)
-  const leaving = kind === 'file' ? file : await withoutCameraNotes(file) // its sender's program may have left the place
-  const forwarded = { file: leaving, name: file.name, mime: file.type || mime || '', mediaKind: kind }
+  const forwarded = { file, name: file.name, mime: file.type || mime || '', mediaKind: kind }
   const owner = bareJid(useSession.getState().jid)
   await sendFiles([{ ...forwarded, owner, to: target, messageId: makeId('m') }])
 }

@@ -1,4 +1,5 @@
 import { useCallback, useState } from 'react'
+import { PlaceWarning } from '@/chat/composer/PlaceWarning'
 import { addressed } from '@/chat/composer/sendAttachments'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import {
@@ -52,7 +53,7 @@ const isPhotoOrFilm = ({ mime, mediaKind }: OutboxFile) =>
 /** The files above the field: those that were picked, and those that have yet to leave. */
 export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }: AttachmentPackProps) {
   const refused = sent.filter((file) => file.held && isPhotoOrFilm(file))
-  const asFiles = picked.some(({ mode }) => mode === 'file') || refused.some(({ mediaKind }) => mediaKind === 'file')
+  const asFiles = picked.some(({ mode }) => mode === 'file') || refused.some(({ asPicked }) => asPicked)
   // One list: a picture stays where it is when it is sent.
   const files = [
     ...sent.map((file) => ({
@@ -63,6 +64,7 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
     })),
     ...picked.map((attachment) => ({
       ...attachment,
+      asPicked: attachment.mode === 'file',
       spoken: false,
       waits: false,
       remove: () => removePendingAttachment(attachment),
@@ -79,7 +81,7 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
 
   function changeMode(): void {
     setPendingAttachmentMode(asFiles ? 'auto' : 'file')
-    for (const { messageId } of refused) sendRefusedAs(messageId, asFiles ? undefined : 'file')
+    for (const { messageId } of refused) sendRefusedAs(messageId, !asFiles)
   }
 
   return (
@@ -104,6 +106,10 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
           </li>
         ))}
       </ul>
+      {files.map(
+        ({ file, name, asPicked, spoken }, index) =>
+          !asPicked && !spoken && <PlaceWarning key={index} file={file} name={name} />,
+      )}
       <p>
         {`${files.length} · ${size} · ${asFiles ? 'без сжатия' : 'сжать'}`}
         {picked.length + refused.length > 0 && (

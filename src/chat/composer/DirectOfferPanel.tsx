@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { PlaceWarning } from '@/chat/composer/PlaceWarning'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import { userErrorText } from '@/core/errorText'
 import { showFailure } from '@/core/notify/showFailure'
@@ -45,6 +46,7 @@ export function DirectOfferPanel({ place, offer }: DirectOfferPanelProps) {
         {`${name} · ${formatFileBytes(file.size)}`}
       </p>
       {reason && <p>{reason}</p>}
+      {!offer.asPicked && <PlaceWarning file={file} name={name} />}
       <P2pConditions />
       <footer>
         <Button small kind="plain" disabled={busy} onClick={onClose}>

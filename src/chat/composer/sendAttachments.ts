@@ -19,6 +19,7 @@ export const addressed = (
   mime,
   // Without a kind the receiver judges by the file itself.
   ...((mode === 'file' || !/^(image|video)\//.test(mime)) && { mediaKind: 'file' }),
+  ...(mode === 'file' && { asPicked: true }),
   messageId: makeId('m'),
 })
 

@@ -4,7 +4,6 @@ import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { holdPage } from '@/core/pageHolds'
-import type { MediaKind } from '@/core/session/chatMessage'
 import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import {
@@ -323,8 +322,8 @@ export function dropFilesTo(peer: string): void {
 }
 
 /** What the server refused can go in another form, as long as it has none of it. */
-export function sendRefusedAs(messageId: string, mediaKind: MediaKind | undefined): void {
-  if (!linkOf(messageId)) change(messageId, { mediaKind })
+export function sendRefusedAs(messageId: string, asPicked: boolean): void {
+  if (!linkOf(messageId)) change(messageId, { asPicked, mediaKind: asPicked ? 'file' : undefined })
 }
 
 /** The user signs out: his files leave the device with him. */

@@ -23,6 +23,8 @@ export interface WaitingFile {
   mime: string
   /** Without one, the file's own. */
   mediaKind?: MediaKind
+  /** «Без сжатия»: nothing in it is changed. */
+  asPicked?: boolean
   /** A voice message. */
   spoken?: boolean
   /** The message that it answers. */

@@ -1,5 +1,5 @@
 import { answerWithin } from '@/core/answerWithin'
-import { leavingFile } from '@/media/outbox/compressImage'
+import { leavingFile } from '@/media/outbox/leavingFile'
 import { findKeptFile, isReadable, linkOf, mayHaveLeft, noteUploaded, type WaitingFile } from '@/media/outbox/keptFiles'
 import { asWebUrl } from '@/media/transport/encryptedLink'
 import { UploadError } from '@/media/transport/uploadErrors'

@@ -5,6 +5,7 @@ import { sendP2pFileControl } from '@/media/transfer/sendSignal'
 import { abortAllTransfers, handleP2pFileSignal, offerFile } from '@/media/transfer/transferSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
+import type { LeavingFile } from '@/xmpp/sending/sendFile'
 
 vi.mock('@/media/transfer/sendSignal', () => ({ sendP2pFileControl: vi.fn(() => Promise.resolve()) }))
 
@@ -23,7 +24,7 @@ test('a file is offered again to devices that come online or are confirmed, unti
   setLocalJid('anna@space.test/here')
   const appears = joinLine()
   useSession.getState().setOnline('anna@space.test/here')
-  const id = await offerFile(BORIS, new Blob(['1']), 'a')
+  const id = await offerFile(BORIS, new Blob(['1']) as LeavingFile, 'a')
   const offers = async () => {
     await vi.advanceTimersByTimeAsync(2000)
     return vi.mocked(sendP2pFileControl).mock.calls.filter(([, { action }]) => action === 'offer').length

@@ -1,4 +1,4 @@
-import { leavingFile } from '@/media/outbox/compressImage'
+import { leavingFile } from '@/media/outbox/leavingFile'
 import { lendFile, type OutboxFile } from '@/media/outbox/fileOutbox'
 import { loadTransfers } from '@/media/transfer/transferDoor'
 import { isTransferFinished, useTransferStore } from '@/media/transfer/transferStore'

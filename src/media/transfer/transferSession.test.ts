@@ -11,6 +11,7 @@ import {
 import { buildP2pFileElement } from '@/media/transfer/transferSignals'
 import { useTransferStore } from '@/media/transfer/transferStore'
 import { xml } from '@/xmpp/client/createXmppClient'
+import type { LeavingFile } from '@/xmpp/sending/sendFile'
 
 const id = 'p2p_test_1'
 const phone = 'boris@space.test/phone'
@@ -92,7 +93,7 @@ test.each([
   [20 * 1024 ** 3 + 1, 'Файл больше 20 ГБ – сейчас это предел прямой передачи', 0],
   [20 * 1024 ** 3, 'Нет подключения к серверу', 1],
 ])('a file of %d bytes offered while offline: %s', async (size, refusal, cards) => {
-  await expect(offerFile(phone, { size, type: '' } as Blob, 'a')).rejects.toThrow(refusal)
+  await expect(offerFile(phone, { size, type: '' } as LeavingFile, 'a')).rejects.toThrow(refusal)
   const [transfer, ...others] = useTransferStore.getState().transfers.values()
   expect([transfer, ...others].filter(Boolean).map((card) => card?.error)).toEqual(cards ? [refusal] : [])
 })

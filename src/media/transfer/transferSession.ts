@@ -34,6 +34,7 @@ import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { openNotifiedChat } from '@/xmpp/ports'
 import { ensureContact } from '@/xmpp/roster/roster'
+import type { LeavingFile } from '@/xmpp/sending/sendFile'
 
 /* How a file goes directly from device to device: what the two people do, and what the devices tell each other. */
 
@@ -51,7 +52,7 @@ const startOf = (transfer: Pick<P2pTransfer, 'id' | 'direction' | 'peerJid' | 'f
 // What people do
 
 /** Offers a file to all devices of a contact; the first that accepts gets it. Answers with the transfer's id. */
-export async function offerFile(peer: string, file: Blob, name?: string): Promise<string> {
+export async function offerFile(peer: string, file: LeavingFile, name?: string): Promise<string> {
   if (file.size === 0) throw new Error('Пустой файл')
   if (file.size > P2P_MAX_FILE_BYTES) throw new Error('Файл больше 20 ГБ – сейчас это предел прямой передачи')
   const id = `p2p_${Date.now().toString(36)}_${randomText(8)}`

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Bytes } from '@/core/bytes'
 import { withBlankPlace } from '@/media/transport/blankPlace'
+import { withoutCameraNotes } from '@/media/transport/withoutCameraNotes'
 
 /** What a camera writes: which side is up, and a latitude of three fractions. */
 function cameraTable(little: boolean): Bytes {
@@ -48,9 +49,44 @@ test.each([
   ['exif:GPSLatitude="55,45.3N" x="7"', 'exif:GPSLatitude="00,00.0N" x="7"'],
   ['<exif:GPSLongitude>37,37.1E</exif>7', '<exif:GPSLongitude>00,00.0E</exif>7'],
   ['©xyz +55.7558+037.6173/ 7', '©xyz +00.0000+000.0000/ 7'],
+  ['[latitude: 55.755800] [longtitude: 37.617300]', '[latitude: 00.000000] [longtitude: 00.000000]'],
+  ['GPS(37.6173,55.7558,12) 7 HOME (2019)', 'GPS(00.0000,00.0000,00) 7 HOME (2019)'],
+  ['$GPRMC,092750.0,A,5545.3,N,03737.1,E*7', '$GPRMC,000000.0,A,0000.0,N,00000.0,E*7'],
   ['\0\0\0\x14loci\0\0\0\0place in numbers', `\0\0\0\x14loci${'\0'.repeat(12)} numbers`],
 ])('also where it stands in words: %s', async (words, bare) => {
   expect(await read([words])).toBe(new TextDecoder('latin1').decode(new TextEncoder().encode(bare)))
+})
+
+/** More than is read as a whole. */
+const PICTURES = new Uint8Array(33 * 1024 * 1024).fill(120)
+const textOf = async (file: Blob) => new TextDecoder('latin1').decode(await file.arrayBuffer())
+
+test.each([
+  ['a raw photo', '', cameraTable(true)],
+  ['a film with subtitles', '\x02\x10\x01\0mdat', 'GPS(37.6173,55.7558)'],
+  ['a film of another kind', '\x1aE\xdf\xa3', 'LOCATION +55.7558+037.6173/'],
+])('%s of any length loses it, and nothing else', { timeout: 20_000 }, async (_, head, place) => {
+  const parts = head
+    ? [new Uint8Array(Array.from(head, (letter) => letter.charCodeAt(0))), PICTURES, place, PICTURES.slice(0, 999)]
+    : [place, PICTURES]
+  const file = new Blob(parts)
+  const bare = await textOf(await withoutCameraNotes(file))
+  expect(bare.length).toBe(file.size)
+  expect(bare).not.toMatch(/three|55\.7558/)
+  expect(bare.replace(/[^x]/g, '').length).toBe(PICTURES.length + (head ? 999 : 0))
+})
+
+test('a photo leaves without the film that the phone made around it', async () => {
+  const file = new Blob([
+    new Uint8Array([0, 0, 0, 12]),
+    'ftypheic',
+    new Uint8Array([0, 0, 0, 28]),
+    'mpvd....voices and films',
+    'moov',
+  ])
+  expect(await textOf(await withoutCameraNotes(file))).toBe(
+    `\0\0\0\x0cftypheic\0\0\0\x1cmpvd....voic${'\0'.repeat(12)}moov`,
+  )
 })
 
 test.each([

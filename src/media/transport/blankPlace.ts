@@ -1,7 +1,8 @@
 import type { Bytes } from '@/core/bytes'
+import { nextTask } from '@/core/nextTask'
 
 /*
- * Films, and the photos of some phones, consist of boxes that point at each other: none may move. So the place where
+ * Films, raw photos, and the photos of some phones consist of parts that point at each other: none may move. So the place where
  * they were taken is blanked where it stands.
  */
 
@@ -44,44 +45,90 @@ function blankTables(bytes: Bytes): void {
   }
 }
 
-/** A film has it in words, "+55.7558+037.6173/", or in a box of numbers. */
-const WRITTEN_PLACE = /GPS\w{1,40}(?:=["']|>)[^"'<]{1,80}|[+-]\d\d\.\d{2,12}[+-]\d{3}\.\d{2,12}|\0\0[^]{2}loci\0{4}/g
+/**
+ * Films have it in words, "+55.7558+037.6173/", or in a box of numbers. Drones and cars write their way along with the
+ * pictures: "[latitude: 55.7558]", "GPS(37.6173,55.7558,12)", "$GPRMC,092750,A,5545.3,N,03737.1,E".
+ */
+const WRITTEN_PLACE = new RegExp(
+  [
+    /GPS\w{1,40}(?:=["']|>)[^"'<]{1,80}/,
+    /[+-]\d\d\.\d{2,12}[+-]\d{3}\.\d{2,12}/,
+    /[Ll](?:at|ong?t?)itude\W{1,4}\d{1,3}\.\d+/,
+    /(?:GPS|HOME) ?\(-?\d{1,3}\.\d[^)]{1,60}/,
+    /\$[A-Z]{2}(?:RMC|GGA|GLL),[^\r\n*\0]{1,90}/,
+    /\0\0[^]{2}loci\0{4}/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'g',
+)
 const LONGEST_WORDS = 200
-/** Turning bytes into letters takes long: in between, the page does what else it has to. */
+
+const isDigit = (byte: number | undefined) => byte !== undefined && byte >= 48 && byte <= 57
+
+/** Answers whether there were any between the two. */
+function blankWords(bytes: Bytes, from: number, to: number): boolean {
+  const found = [...new TextDecoder('latin1').decode(bytes.subarray(from, to)).matchAll(WRITTEN_PLACE)]
+  for (const { 0: words, index } of found) {
+    const start = from + index
+    if (words.startsWith('\0')) bytes.fill(0, start + 12, start + bytes[start + 2]! * 256 + bytes[start + 3]!)
+    else for (let at = start; at < start + words.length; at++) if (isDigit(bytes[at])) bytes[at] = 48
+  }
+  return found.length > 0
+}
+
+/** In between, the page does what else it has to. */
 const READ_AT_ONCE_BYTES = 1024 * 1024
 
-async function blankWords(bytes: Bytes, box: Blob): Promise<void> {
-  for (let from = 0; from < box.size; from += READ_AT_ONCE_BYTES) {
-    const part = await box.slice(from, from + READ_AT_ONCE_BYTES + LONGEST_WORDS).arrayBuffer()
-    for (const { 0: words, index } of new TextDecoder('latin1').decode(part).matchAll(WRITTEN_PLACE)) {
-      const start = from + index
-      if (words.startsWith('\0')) bytes.fill(0, start + 12, start + bytes[start + 2]! * 256 + bytes[start + 3]!)
-      else
-        for (let at = start; at < start + words.length; at++) if (bytes[at]! >= 48 && bytes[at]! <= 57) bytes[at] = 48
-    }
-  }
-}
-
-/** Whatever is larger holds moving pictures alone. */
-const LARGEST_READ_BYTES = 32 * 1024 * 1024
-
-async function blankBox(box: Blob): Promise<Blob> {
-  if (box.size > LARGEST_READ_BYTES) return box
-  const bytes = new Uint8Array(await box.arrayBuffer())
+/** The same photo, or part of a film, without the place. */
+export async function blankWhole(part: Blob): Promise<Blob> {
+  const bytes = new Uint8Array(await part.arrayBuffer())
   blankTables(bytes)
-  await blankWords(bytes, box)
-  return new Blob([bytes])
+  for (let from = 0; from < bytes.length; from += READ_AT_ONCE_BYTES) {
+    if (from > 0) await nextTask()
+    blankWords(bytes, from, from + READ_AT_ONCE_BYTES + LONGEST_WORDS)
+  }
+  return new Blob([bytes], { type: part.type })
 }
+
+/** Turning all bytes into letters takes too long here, but each of those places has a number with a point in it. */
+function blankNumbers(bytes: Bytes): boolean {
+  let isFound = false
+  for (let at = bytes.indexOf(46); at >= 0; at = bytes.indexOf(46, at + 1))
+    if (isDigit(bytes[at - 1]) && isDigit(bytes[at + 1]))
+      isFound = blankWords(bytes, Math.max(0, at - LONGEST_WORDS / 2), at + LONGEST_WORDS / 2) || isFound
+  return isFound
+}
+
+/** The same for moving pictures of any length: what is written between them goes, and nothing else is looked at. */
+export async function blankWritten(film: Blob): Promise<Blob> {
+  const parts: Blob[] = []
+  for (let from = 0; from < film.size; from += READ_AT_ONCE_BYTES) {
+    const start = Math.max(0, from - LONGEST_WORDS)
+    const to = from + READ_AT_ONCE_BYTES
+    const bytes = new Uint8Array(await film.slice(start, to + LONGEST_WORDS).arrayBuffer())
+    parts.push(blankNumbers(bytes) ? new Blob([bytes.subarray(from - start, to - start)]) : film.slice(from, to))
+  }
+  return new Blob(parts, { type: film.type })
+}
+
+/** Whatever is larger holds moving pictures. */
+const LARGEST_READ_BYTES = 32 * 1024 * 1024
+/** "mpvd": the seconds around a photo, with the voices. */
+const FILM_BESIDE_PHOTO = 0x6d_70_76_64
 
 /** The same film or photo without the place where it was taken. */
 export async function withBlankPlace(file: Blob): Promise<Blob> {
-  const boxes: Blob[] = []
+  const boxes: BlobPart[] = []
   for (let at = 0, end: number; at < file.size; at = end) {
     const head = new DataView(await file.slice(at, at + 16).arrayBuffer())
-    const size = head.byteLength < 16 ? 0 : head.getUint32(0)
-    const length = size === 1 ? Number(head.getBigUint64(8)) : size
-    end = length < 8 || boxes.length > MOST ? file.size : at + length // the last one may leave its length out
-    boxes.push(await blankBox(file.slice(at, end)))
+    const size = head.byteLength < 8 ? 0 : head.getUint32(0)
+    const length = size === 1 && head.byteLength === 16 ? Number(head.getBigUint64(8)) : size
+    end = length < 8 || boxes.length > MOST ? file.size : Math.min(file.size, at + length) // the last one may leave its length out
+    const box = file.slice(at, end)
+    if (box.size >= 16 && head.getUint32(4) === FILM_BESIDE_PHOTO)
+      boxes.push(box.slice(0, 16), new Uint8Array(box.size - 16))
+    else boxes.push(await (box.size > LARGEST_READ_BYTES ? blankWritten(box) : blankWhole(box)))
   }
   return new Blob(boxes, { type: file.type })
 }

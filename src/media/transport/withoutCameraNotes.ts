@@ -1,5 +1,5 @@
 import type { Bytes } from '@/core/bytes'
-import { withBlankPlace } from '@/media/transport/blankPlace'
+import { blankWhole, blankWritten, withBlankPlace } from '@/media/transport/blankPlace'
 
 /*
  * Cameras write into a picture where and when it was taken, and with what. The picture itself stays byte for byte: only
@@ -88,19 +88,35 @@ const FORMATS: readonly [begins: RegExp, pieces: (bytes: Bytes) => Iterable<Byte
   [/^RIFF.{4}WEBP/s, webpPieces],
 ]
 
+/** Films and raw photos: in boxes, or with tables. */
+const BOXES = /^.{4}(?:ftyp|moov|mdat|wide|free|skip|pnot)/s
+const TABLES = /^(?:II\*\0|MM\0\*)/
+/** Others, in which only a place that stands there in words can be found: MKV, AVI, MTS, MPEG, WMV, and raw photos. */
+const HARDLY_READ =
+  /^(?:.E\xdf\xa3|RIFF.{4}AVI |G.{187}G.{187}G|.{4}G.{191}G.{191}G|\0\0.\xba|0&\xb2u|FUJIFILMCCD|IIU\0|IIR[OS].\0|MMOR\0)/s
+const HEAD_BYTES = 400
+
+const headOf = async (file: Blob) =>
+  textAt(new Uint8Array(await file.slice(0, HEAD_BYTES).arrayBuffer()), 0, HEAD_BYTES)
+
+/** Whether it is a film or a photo that may go on telling where it was taken. */
+export const mayTellPlace = async (file: Blob): Promise<boolean> => HARDLY_READ.test(await headOf(file))
+
 /**
- * The same picture without what the camera wrote beside it; a film without the place. A file that can't be read so stays
- * as it is.
+ * The same picture without what the camera wrote beside it; a film without the place. Any other file stays as it is. The
+ * first bytes decide: neither a name nor a type can be relied on.
  */
-export async function withoutCameraNotes(picture: Blob): Promise<Blob> {
-  const read = async (length: number) => new Uint8Array(await picture.slice(0, length).arrayBuffer())
-  const head = textAt(await read(12), 0, 12)
-  if (/^(?:.{4}ftyp|II\*\0|MM\0\*)/s.test(head)) return withBlankPlace(picture)
+export async function withoutCameraNotes(file: Blob): Promise<Blob> {
+  const head = await headOf(file)
+  if (BOXES.test(head)) return withBlankPlace(file)
+  if (TABLES.test(head)) return blankWhole(file)
+  if (HARDLY_READ.test(head)) return blankWritten(file)
   const pieces = FORMATS.find(([begins]) => begins.test(head))?.[1]
-  if (!pieces) return picture
+  if (!pieces) return file
+  const bytes = new Uint8Array(await file.arrayBuffer())
   try {
-    return new Blob([...pieces(await read(picture.size))], { type: picture.type })
+    return new Blob([...pieces(bytes)], { type: file.type })
   } catch {
-    return picture
+    return blankWhole(file) // it is damaged
   }
 }

@@ -5,7 +5,7 @@ import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClie
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { attachments, encryption, roomRecipients, type StickerType } from '@/xmpp/ports'
 import { parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
-import { sendFileMessage } from '@/xmpp/sending/sendFile'
+import { type LeavingFile, sendFileMessage } from '@/xmpp/sending/sendFile'
 import { getBlobUrl } from '@/xmpp/sending/sentPreviews'
 import { stickerToSend } from '@/xmpp/sending/stickerToSend'
 import { sealAnswer } from '@/xmpp/testing/sealAnswer'
@@ -62,7 +62,7 @@ const messages = (): ChatMessage[] => Object.values(useSession.getState().messag
 const descriptors = () => sent.map((stanza) => parseMediaDescriptor(stanza.getChildText('encrypted') ?? ''))
 
 test('the link goes inside the encrypted text, and the bubble shows the own copy', async () => {
-  await sendFileMessage(`${boris}/phone`, new File(['x'], 'кот.png', { type: 'image/png' }))
+  await sendFileMessage(`${boris}/phone`, new File(['x'], 'кот.png', { type: 'image/png' }) as File & LeavingFile)
   const [message] = messages()
   const link = 'aesgcm://share.test/x.bin'
   expect(descriptors()).toEqual([{ body: link, name: 'кот.png', mime: 'image/png', kind: 'image' }])
@@ -78,7 +78,7 @@ test('the link goes inside the encrypted text, and the bubble shows the own copy
 })
 
 test('a film whose upload outlives the connection goes over the next one, unless somebody else signs in', async () => {
-  const film = new Blob(['x'])
+  const film = new Blob(['x']) as LeavingFile
   duringUpload = () => setXmpp(newClient())
   await sendFileMessage(boris, film)
   expect([sent.length, uploads]).toEqual([1, 1])
@@ -95,7 +95,7 @@ test('what came in during an upload stays unread until the chat is looked at', a
     setActive(null)
     incrementUnread(boris)
   }
-  await sendFileMessage(boris, new Blob(['x']))
+  await sendFileMessage(boris, new Blob(['x']) as LeavingFile)
   expect(unread()).toBe(1)
 })
 
@@ -115,12 +115,12 @@ test('who is allowed in a group while a film is uploaded can read it, too', asyn
     useSession.getState().setMucOccupant(room, 'c', true, 'clara@kavinta.test')
     allowed.push('clara@kavinta.test')
   }
-  await sendFileMessage(room, new Blob(['x']))
+  await sendFileMessage(room, new Blob(['x']) as LeavingFile)
   expect(readers).toEqual([[boris, 'clara@kavinta.test']])
 })
 
 test('a group without known members gets no file', async () => {
-  await expect(sendFileMessage('club@groups.kavinta.test', new Blob(['x']))).rejects.toThrow(
+  await expect(sendFileMessage('club@groups.kavinta.test', new Blob(['x']) as LeavingFile)).rejects.toThrow(
     '🔒 В группе нет получателей OMEMO для файла',
   )
   expect(uploads).toBe(0)
@@ -131,14 +131,14 @@ test('a full disk is named, and not taken for missing encryption', async () => {
     encryption.areKeysUnsaved.connect(() => true),
     encryption.encryptMessage.connect(() => Promise.resolve({ ok: false, reason: 'no_session', message: '' })),
   )
-  await expect(sendFileMessage(boris, new Blob(['x']))).rejects.toThrow('Проверьте место на диске.')
+  await expect(sendFileMessage(boris, new Blob(['x']) as LeavingFile)).rejects.toThrow('Проверьте место на диске.')
   undo.push(encryption.canEncrypt.connect(() => false))
-  await expect(sendFileMessage(boris, new Blob(['x']))).rejects.toThrow('Проверьте место на диске.')
+  await expect(sendFileMessage(boris, new Blob(['x']) as LeavingFile)).rejects.toThrow('Проверьте место на диске.')
   expect(sent).toEqual([])
 })
 
 test('a sticker goes under the type that it really has', async () => {
-  expect(await stickerToSend(new Blob(['x']), 'котик', 'image/webp')).toMatchObject({
+  expect(await stickerToSend(new Blob(['x']), 'IMG_20261229.jpg', 'image/webp')).toMatchObject({
     name: expect.stringMatching(/^sticker-\d+\.webm$/),
     type: 'video/webm',
   })

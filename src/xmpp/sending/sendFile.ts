@@ -21,6 +21,10 @@ import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 import { encryptedTextStanza } from '@/xmpp/sending/textStanza'
 import { roomReaders } from '@/xmpp/sending/transmitText'
 
+declare const isChecked: unique symbol
+/** What came out of `leavingFile`: it doesn't tell where it was made, unless the user sends it as it is. */
+export type LeavingFile = Blob & { readonly [isChecked]: true }
+
 export interface SendFileOptions {
   /** Without one, the file's own. */
   mediaKind?: MediaKind
@@ -116,7 +120,7 @@ async function transmitFile(out: Outgoing, account: string): Promise<SentFile> {
  */
 export async function sendFileMessage(
   to: string,
-  file: Blob & { name?: string },
+  file: LeavingFile & { name?: string },
   fileName?: string,
   mimeType?: string,
   { existingId, skipAdd = false, isWanted = () => true, ...options }: SendFileOptions = {},

@@ -9,6 +9,7 @@ export async function stickerToSend(file: Blob, fileName = '', declaredMime?: st
     throw new Error(
       'Этот стикер в формате Telegram .tgs (Lottie). Мы крутим webm и gif. Переимпортируйте пак или пришлите логи диалога из меню трёх точек.',
     )
-  const name = /\.[a-z0-9]+$/i.test(fileName) ? fileName : `sticker-${Date.now()}.${ext}`
+  // One made from an own photo is called after the moment, or the place.
+  const name = /^sticker-.*\.[a-z0-9]+$/i.test(fileName) ? fileName : `sticker-${Date.now()}.${ext}`
   return new File([file], name, { type: mime })
 }

@@ -1,12 +1,10 @@
-import type { MediaKind } from '@/core/session/chatMessage'
 import { canReadCanvas } from '@/look/canvas/canReadCanvas'
+import type { WaitingFile } from '@/media/outbox/keptFiles'
 import { withoutCameraNotes } from '@/media/transport/withoutCameraNotes'
+import type { LeavingFile } from '@/xmpp/sending/sendFile'
 
-export interface OutgoingFile {
-  file: Blob
-  name: string
-  mime: string
-}
+type PickedFile = Pick<WaitingFile, 'file' | 'name' | 'mime' | 'mediaKind' | 'asPicked'>
+type OutgoingFile = Pick<WaitingFile, 'name' | 'mime'> & { file: LeavingFile }
 
 const MAX_IMAGE_SIDE = 1600
 const IMAGE_JPEG_QUALITY = 0.82
@@ -36,20 +34,14 @@ async function encodeSmaller(file: Blob): Promise<Blob | null> {
 }
 
 /**
- * A picture as a JPEG of a sensible size, where that saves anything; every other file as it is. Neither a photo nor a
- * film tells where it was taken.
+ * A file as it leaves the device, whichever way it goes: through the server or directly. It doesn't tell where it was
+ * made, unless the user sends it as it is. A picture becomes a JPEG of a sensible size, where that saves anything.
  */
-export async function compressImageForSend(picked: OutgoingFile): Promise<OutgoingFile> {
-  const { file, name, mime } = picked
-  const smaller = isCompressible(mime) && canReadCanvas() ? await encodeSmaller(file).catch(() => null) : null
+export async function leavingFile({ file, name, mime, mediaKind, asPicked }: PickedFile): Promise<OutgoingFile> {
+  if (asPicked) return { file: file as LeavingFile, name, mime }
+  const isPicture = !mediaKind && isCompressible(mime) && canReadCanvas()
+  const smaller = isPicture ? await encodeSmaller(file).catch(() => null) : null
   if (smaller?.type !== 'image/jpeg' || smaller.size >= file.size)
-    return { file: await withoutCameraNotes(file), name, mime }
-  return { file: smaller, name: `${name.replace(/\.[a-z0-9]+$/i, '')}.jpg`, mime: 'image/jpeg' }
+    return { file: (await withoutCameraNotes(file)) as LeavingFile, name, mime }
+  return { file: smaller as LeavingFile, name: `${name.replace(/\.[a-z0-9]+$/i, '')}.jpg`, mime: 'image/jpeg' }
 }
-
-/**
- * A file as it leaves the device, whichever way it goes: through the server or directly. What has a kind of its own goes
- * as it is.
- */
-export const leavingFile = (picked: OutgoingFile & { mediaKind?: MediaKind }): Promise<OutgoingFile> =>
-  picked.mediaKind ? Promise.resolve(picked) : compressImageForSend(picked)
