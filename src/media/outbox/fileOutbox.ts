@@ -17,7 +17,7 @@ import {
 } from '@/media/outbox/keptFiles'
 import { hasBubble, noteFails, noteGoes, noteLeft, noteWaits } from '@/media/outbox/noteBubble'
 import { tryFile } from '@/media/outbox/tryFile'
-import { isPermanentUploadError } from '@/media/transport/uploadErrors'
+import { isPermanentUploadError, ServiceAway } from '@/media/transport/uploadErrors'
 import { DeliveryRefused } from '@/xmpp/outbox/outboxErrors'
 import { retryDelayMs } from '@/xmpp/outbox/outboxItems'
 import { encryption } from '@/xmpp/ports'
@@ -34,6 +34,8 @@ import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 export interface OutboxFile extends WaitingFile {
   /** How many tries have failed. */
   attempts: number
+  /** Bytes that the service counted in vain. */
+  spent: number
   /** Why it hasn't left; empty while its first try lasts. */
   error: string
   /** When it may be tried again. */
@@ -80,23 +82,23 @@ export const unsentFileCount = (): number => allFiles().filter(({ owner }) => is
 
 /** Reading a larger one twice at once can take a phone's memory. It lies on the disk once it has to wait. */
 const LARGE_BYTES = 32 * 1024 * 1024
-const isLarge = ({ file }: WaitingFile) => file.size > LARGE_BYTES
+const isLarge = ({ file }: Pick<WaitingFile, 'file'>) => file.size > LARGE_BYTES
 
 /**
- * The service counts each try with its whole size, and takes 10 GB a day from one person. A film of 250 MB then waits two
- * hours at most, which makes some twenty tries a day.
+ * The service takes 10 GB a day from one person, and counts each try with its whole size. A film of 250 MB gets eight
+ * tries that follow each other closely, and then one in two hours.
  */
-const LARGE_BYTES_PER_MS = 35
+const SPENT_FREELY_BYTES = 2 * 1024 ** 3
+const SPARING_BYTES_PER_MS = 35
 
-function pauseMs({ file }: WaitingFile, attempts: number): number {
+function pauseMs({ file }: WaitingFile, attempts: number, spent: number): number {
   const pause = retryDelayMs(attempts, Math.random())
-  if (file.size <= LARGE_BYTES) return pause
-  return Math.max(pause, Math.min(1000 * 2 ** attempts * (file.size / LARGE_BYTES), file.size / LARGE_BYTES_PER_MS))
+  return isLarge({ file }) && spent >= SPENT_FREELY_BYTES ? Math.max(pause, file.size / SPARING_BYTES_PER_MS) : pause
 }
 
 /** In place of what was there under that id. */
 function put(waiting: WaitingFile, error = ''): void {
-  const file = { ...waiting, attempts: 0, error, nextAt: 0, offered: undefined, lent: false }
+  const file = { ...waiting, attempts: 0, spent: 0, error, nextAt: 0, offered: undefined, lent: false }
   if (findFile(waiting.messageId)) change(waiting.messageId, file)
   else useFileOutbox.setState({ files: [...allFiles(), file] })
 }
@@ -197,7 +199,8 @@ function noteFailure(file: OutboxFile, error: unknown): string {
     return ''
   }
   const attempts = file.attempts + 1
-  change(messageId, { attempts, nextAt: Date.now() + pauseMs(file, attempts) })
+  const spent = file.spent + (error instanceof ServiceAway ? 0 : file.file.size)
+  change(messageId, { attempts, spent, nextAt: Date.now() + pauseMs(file, attempts, spent) })
   noteWaiting(file, message)
   if (attempts === 1) void tellWaiting(message)
   log.warn('upload', 'outbox retry later', { messageId, attempts, error })

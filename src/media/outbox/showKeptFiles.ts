@@ -1,5 +1,5 @@
 import { enqueueFileOutbox, flushFileOutbox, hasFileLeft, isCurrentFileOwner } from '@/media/outbox/fileOutbox'
-import { forgetFile, readKeptFiles, type WaitingFile } from '@/media/outbox/keptFiles'
+import { forgetFile, isStored, readKeptFiles, type WaitingFile } from '@/media/outbox/keptFiles'
 import { showKeptNote } from '@/media/outbox/videoNotes'
 import { onLocalHistoryReady } from '@/xmpp/history/localHistory'
 
@@ -17,7 +17,7 @@ export async function showKeptFiles(owner: string): Promise<void> {
   // The stored history has the bubbles of video notes.
   onLocalHistoryReady(() => {
     if (files.length === 0 || !isCurrentFileOwner(owner)) return
-    files.forEach(show)
+    files.filter(({ messageId }) => isStored(messageId)).forEach(show) // the rest was taken out meanwhile
     void flushFileOutbox()
   })
 }

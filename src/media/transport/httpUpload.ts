@@ -8,7 +8,9 @@ import {
   isPermanentUploadError,
   megabytes,
   overLimit,
+  ServiceAway,
   tooLarge,
+  UPLOAD_BROKE,
   UploadError,
   uploadErrorFromIq,
 } from '@/media/transport/uploadErrors'
@@ -25,7 +27,6 @@ const PROBE_MS = 10_000
 const SILENCE_MS = 180_000
 /** A proxy may hide the service's answers: then a file is tried so often all the same. */
 const BLIND_TRY_MS = 10 * 60_000
-const NETWORK_ERROR = 'Upload network error'
 const NO_PLACE = 'Сервер не принял файл. Попробуйте ещё раз.'
 
 export interface UploadedFile {
@@ -48,7 +49,7 @@ async function demandService(): Promise<void> {
     (answer) => answer.status,
     () => 0,
   )
-  if (status === 0 || status >= 500) throw new Error(NETWORK_ERROR)
+  if (status === 0 || status >= 500) throw new ServiceAway()
 }
 
 /** Puts the bytes on the space's file service. They must be encrypted already: whoever has the address can read them. */
@@ -91,7 +92,7 @@ async function requestSlot(client: XmppClient, attributes: Record<string, string
   const request = xml('request', { xmlns: NS.HTTP_UPLOAD, ...attributes })
   try {
     const iq = xml('iq', { type: 'get', to: host, id: makeId('up') }, request)
-    const answer = await whileConnected(client, client.iqCaller.request(iq, SLOT_TIMEOUT_MS), NETWORK_ERROR)
+    const answer = await whileConnected(client, client.iqCaller.request(iq, SLOT_TIMEOUT_MS), UPLOAD_BROKE)
     const slot = answer.getChild('slot', NS.HTTP_UPLOAD) ?? answer.getChild('slot')
     if (!slot) throw new Error(NO_PLACE)
     return slot
@@ -153,7 +154,7 @@ function putFile(
       if (refusal) reject(refusal)
       else resolve()
     }
-    request.onerror = request.onabort = () => reject(new Error(NETWORK_ERROR))
+    request.onerror = request.onabort = () => reject(new Error(UPLOAD_BROKE))
     onProgress(0)
     listen()
     request.send(file)

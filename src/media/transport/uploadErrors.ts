@@ -1,6 +1,8 @@
 import { NS } from '@/core/namespaces'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
+export const UPLOAD_BROKE = 'Upload network error'
+
 interface UploadFacts {
   /** The same bytes can't succeed later. */
   permanent?: boolean
@@ -22,6 +24,13 @@ export class UploadError extends Error {
     this.permanent = permanent
     this.tooLarge = tooLarge
     if (maxBytes !== undefined) this.maxBytes = maxBytes
+  }
+}
+
+/** The file service didn't answer: it was asked for nothing. */
+export class ServiceAway extends Error {
+  constructor() {
+    super(UPLOAD_BROKE)
   }
 }
 
