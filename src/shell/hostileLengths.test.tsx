@@ -40,7 +40,7 @@ const readers: Record<string, (text: string) => unknown> = {
   searchSnippet: (text) => searchSnippet(text, text.length / 2, 5),
   messagePreviewText: (body) =>
     messagePreviewText({ id: '1', from: '', to: '', ts: 0, mine: false, body } as ChatMessage),
-  notificationText,
+  notificationText: (body) => notificationText({ body }),
   'a subject': localPartOf,
   'a reaction': (text) =>
     parseReactions(xml('message', { from: 'a@b' }, xml('reactions', { id: '1' }, xml('reaction', {}, text)))),

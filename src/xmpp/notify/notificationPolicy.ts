@@ -36,7 +36,7 @@ export function closeChatNotifications(): void {
   void closeWorkerNotices() // also those from before a reload
 }
 
-export interface IncomingMessage {
+export interface IncomingMessage extends Pick<ChatMessage, 'mediaKind' | 'fileName'> {
   /** The chat: a person or a room. */
   peerJid: string
   body: string
@@ -91,10 +91,10 @@ function burstPause(peer: string): number | undefined {
 }
 
 /** Who and what a notification names. */
-function wordsOf(peer: string, { body, omemoError, secret }: IncomingMessage): { title: string; body: string } {
+function wordsOf(peer: string, message: IncomingMessage): { title: string; body: string } {
   const contact = contactOf(peer) ?? { jid: peer, name: localPart(peer) }
   const title = useChatPrefs.getState().displayName(contact, useSession.getState().jid) || peer
-  return { title, body: secret ? 'Защищённое сообщение' : notificationText(body, omemoError) }
+  return { title, body: message.secret ? 'Защищённое сообщение' : notificationText(message) }
 }
 
 /** Android shows its own, and decides itself whether the app is in front. */

@@ -3,14 +3,13 @@ import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { notificationText } from '@/xmpp/notify/notificationTexts'
 
 test.each([
-  ['  ', 'Новое сообщение'],
-  ['aesgcm://a.test/x.JPG#00', 'Фото'],
-  ['aesgcm://a.test/x.opus#00', 'Голосовое сообщение'],
-  ['aesgcm://a.test/x.bin#00', 'Файл'],
-  ['I sent you an OMEMO encrypted message', 'Новое сообщение'],
-  ['я'.repeat(121), 'я'.repeat(120)],
-  ['🔒 Сообщение пока не открылось.', 'Новое сообщение', true],
-])('%j', (text, shown, omemoError = false) => expect(notificationText(text, omemoError)).toBe(shown))
+  [{ body: '  ' }, 'Новое сообщение'],
+  [{ body: 'aesgcm://a.test/x.bin#00', mediaKind: 'image' }, '🖼 Фото'],
+  [{ body: 'aesgcm://a.test/x.bin#00', mediaKind: 'file', fileName: 'план.pdf' }, '📎 план.pdf'],
+  [{ body: 'I sent you an OMEMO encrypted message' }, 'Новое сообщение'],
+  [{ body: 'я'.repeat(121) }, 'я'.repeat(120)],
+  [{ body: '🔒 Сообщение пока не открылось.', omemoError: true }, 'Новое сообщение'],
+] as const)('%j', (message, shown) => expect(notificationText(message)).toBe(shown))
 
 test('what was read, by time or by id, is not unread', () => {
   const message = { id: 'm1', mine: false, ts: 5, stanzaIds: [{ by: 'a', id: 's1' }] }

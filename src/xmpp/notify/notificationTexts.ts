@@ -1,14 +1,5 @@
-const LABELS: readonly [RegExp, string][] = [
-  [/\.(jpe?g|png|gif|webp|bmp|heic)$/, 'Фото'],
-  [/\.(mp4|webm|mov|mkv)$/, 'Видео'],
-  [/\.(og[ga]|opus|m4a|aac|mp3|wav)$/, 'Голосовое сообщение'],
-]
-
-/** What a link to an encrypted file is called in a notification. */
-export function attachmentLabel(link: string): string {
-  const path = link.split('#', 1)[0]!.toLowerCase()
-  return LABELS.find(([extension]) => extension.test(path))?.[1] ?? 'Файл'
-}
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { contentPreview } from '@/core/session/messagePreview'
 
 const OMEMO_NOTICE = 'I sent you an OMEMO'
 
@@ -20,10 +11,12 @@ export const HIDDEN_FROM_VIEWERS = {
   body: 'Новое сообщение. Пока виден ваш экран, текст скрыт.',
 }
 
-/** The text of a notification: never a link, never a notice about encryption. */
-export function notificationText(text: string, omemoError = false): string {
-  const trimmed = text.trim()
-  if (trimmed.startsWith('aesgcm://')) return attachmentLabel(trimmed)
-  if (!trimmed || isOmemoNotice(trimmed) || omemoError) return 'Новое сообщение'
-  return trimmed.slice(0, 120)
+const LONGEST = 120
+
+/** The text of a notification: a file by the words of the chat list, never a link or a notice about encryption. */
+export function notificationText(message: Pick<ChatMessage, 'body' | 'mediaKind' | 'fileName' | 'omemoError'>): string {
+  const text = message.body.trim()
+  if (!text || isOmemoNotice(text) || message.omemoError) return 'Новое сообщение'
+  const { mediaKind = 'text' } = message
+  return (mediaKind === 'text' ? text : contentPreview({ ...message, body: text })).slice(0, LONGEST)
 }

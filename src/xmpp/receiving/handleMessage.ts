@@ -116,7 +116,7 @@ async function answerAndNotify(
   roomHistory: boolean,
 ): Promise<void> {
   const group = isRoom(contactOf(peer))
-  const { mine, body, omemoError } = message
+  const { mine, body, mediaKind, fileName, omemoError } = message
   if (inserted && roomHistory && isMissedInRoom(peer, message)) {
     const seen = isChatOnScreen(session().jid, peer, session().activeJid) && (await isWindowFocused())
     if (!seen) {
@@ -128,7 +128,8 @@ async function answerAndNotify(
     void sendDeliveryReceipt(parsed.fullFrom || peer, parsed.stanzaId)
   if (!mine) await tellDisplayed(message, parsed, peer, group)
   const secret = isSignalModeMessage(message)
-  await onIncomingMessage({ peerJid: peer, body, omemoError, mine, fromArchive: roomHistory, inserted, secret })
+  const content = { body, mediaKind, fileName, omemoError }
+  await onIncomingMessage({ ...content, peerJid: peer, mine, fromArchive: roomHistory, inserted, secret })
 }
 
 /** Handles what isn't a chat message: subjects, receipts, reactions, errors. True when the stanza is done with. */
