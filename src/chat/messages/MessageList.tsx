@@ -29,6 +29,7 @@ import { useAllowedPeople } from '@/crypto/screens/recipientsReview'
 import { RoomEncryptionReview } from '@/crypto/screens/RoomEncryptionReview'
 import { addBackHandler } from '@/core/window/backNavigation'
 import { IconButton } from '@/look/controls/IconButton'
+import { useHistoryGaps } from '@/xmpp/archive/historyGaps'
 import { QUICK_REACTION } from '@/xmpp/sending/emojiTables'
 import './messages.css'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
@@ -82,6 +83,7 @@ function Conversation({
   const { repair, requestCopy } = useDecryptRepair(account, peer, isRoom, visible)
   const [opened, setOverlay] = useState<ListOverlay>()
   const overlay = opened?.kind === 'trace' && !isBroken(visible, opened.key) ? undefined : opened
+  const gapAbove = useHistoryGaps((gaps) => gaps.below[bareJid(peer)])
   const inRow = useOpenInRow()
   const today = useToday()
 
@@ -185,6 +187,7 @@ function Conversation({
               foundKey={searchTarget?.messageKey}
               reactingKey={inRow.keyOf('reactions')}
               readersKey={inRow.keyOf('readers')}
+              gapAbove={gapAbove}
             />
           </BeforeChange>
         </div>

@@ -6,7 +6,7 @@ import { type Block, regroup } from '@/chat/messages/rowBlocks'
 import type { RepairView, RowChat } from '@/chat/messages/rowContract'
 import { useSteadyRecord } from '@/chat/messages/steadyProps'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { messageIdentity } from '@/core/session/messageOrder'
+import { messageIdentity, placeOf } from '@/core/session/messageOrder'
 
 /** What all rows are told. Keys are identities of messages. */
 interface RowsView {
@@ -18,6 +18,8 @@ interface RowsView {
   foundKey: string | undefined
   reactingKey: string | undefined
   readersKey: string | undefined
+  /** The place above which messages are still being loaded. */
+  gapAbove: number | undefined
 }
 
 interface MessageRowsProps extends RowsView {
@@ -55,6 +57,9 @@ function usePaintedOnce(): boolean {
   return painted
 }
 
+const isGapBetween = (above: ChatMessage | undefined, below: ChatMessage, gapAbove = Infinity): boolean =>
+  above !== undefined && placeOf(above) < gapAbove && placeOf(below) >= gapAbove
+
 interface RowBlockProps {
   view: RowsView
   messages: readonly ChatMessage[]
@@ -74,6 +79,9 @@ const RowBlock = memo(function RowBlock({ view, messages, before, after, growing
         return (
           <Fragment key={key}>
             {startsNewDay(message, previous) && <div className="msgs-day">{dayLabel(message.ts, view.today)}</div>}
+            {isGapBetween(previous, message, view.gapAbove) && (
+              <div className="msgs-day">Загружаем пропущенные сообщения…</div>
+            )}
             {key === view.unreadKey && <div className="msgs-unread">Непрочитанные</div>}
             <MessageRow
               chat={view.chat}

@@ -37,6 +37,7 @@ import {
 } from '@/xmpp/archive/archiveQuery'
 import { fetchMamHistory, isHistoryQueryCurrent } from '@/xmpp/archive/chatHistoryPages'
 import { noteHeard } from '@/xmpp/archive/heardMessages'
+import { closeDirectGaps, noteFilledTo } from '@/xmpp/archive/historyGaps'
 import { isLastPage, readAhead } from '@/xmpp/archive/readAhead'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import {
@@ -197,6 +198,7 @@ function withPlaces(page: readonly ReadItem[], { account, places }: Run): ReadIt
       chat,
       found.map(({ message }) => message),
     )
+    noteFilledTo(chat, messages.at(-1)!.place ?? 0)
     for (const [n, { read, reading }] of found.entries())
       placed.set(read, { ...read, reading: { ...reading, msg: messages[n]! } })
   }
@@ -384,7 +386,9 @@ export function catchUpArchive(): Promise<CatchUpResult> {
   const promise = catchUpWhole(client, account, owner).finally(() => {
     if (running?.owner !== owner) return
     running = undefined
-    if (owner.current) setArchiveCatchUpActive(false)
+    if (!owner.current) return
+    setArchiveCatchUpActive(false)
+    closeDirectGaps()
   })
   running = { owner, promise }
   lastStart = { owner, at: Date.now() }

@@ -9,6 +9,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
 import { clearedUpTo, withoutDeletedHere } from '@/core/session/deletedHere'
+import { isArchiveCatchUpActive } from '@/core/session/hiddenChats'
 import { findByAnyId, findSameIdentity, messageIds } from '@/core/session/messageIndex'
 import { repairs } from '@/core/session/messageMerge'
 import { compareMessages } from '@/core/session/messageOrder'
@@ -30,6 +31,7 @@ import {
   timedBy,
 } from '@/xmpp/archive/archivedMessages'
 import { type ArchiveItem, type ArchiveOwner, captureArchiveQuery, queryArchive } from '@/xmpp/archive/archiveQuery'
+import { notePageAbove } from '@/xmpp/archive/historyGaps'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -258,6 +260,7 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
       useSession
         .getState()
         .setMamMeta(chat, { mamLoaded: true, mamComplete: complete, mamFirstId: firstId, mamFirstPlace: firstPlace })
+    if (!group && isArchiveCatchUpActive()) notePageAbove(chat, { messages, added, complete, firstPlace })
     const count = found.count ?? found.items.length
     log.info('mam', 'query done', {
       peer: chat,

@@ -3,6 +3,7 @@ import { NS } from '@/core/namespaces'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
+import { useHistoryGaps } from '@/xmpp/archive/historyGaps'
 import {
   expectRoomHistory,
   noteUntriedInRoom,
@@ -78,12 +79,15 @@ test('a lively evening missed is read whole, also when the line breaks while it 
   archive.breaksAfter(1)
   await readMissedRoomMessages(room)
   expect(count()).toBeLessThan(100)
+  const gaps = () => Object.keys(useHistoryGaps.getState().below)
+  expect(gaps()).toEqual([room])
 
   setXmpp(archive.client)
   expectRoomHistory(room)
   await hear(151, 170, true)
   await readMissedRoomMessages(room)
   expect(count()).toBe(170)
+  expect(gaps()).toEqual([])
 })
 
 test('texts that a room still sends to the old address before the next join hide no gap', async () => {

@@ -15,6 +15,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { readItem, writeItem } from '@/core/storedItem'
 import { messagesWith } from '@/core/session/storedMessages'
 import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
+import { closeGap, notePageAbove } from '@/xmpp/archive/historyGaps'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
@@ -24,13 +25,11 @@ import { getDelayStamp, messageStableId, stanzaIdsOf } from '@/xmpp/receiving/me
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 
-/** Page limit for a room that this device has never read. */
-const FIRST_PAGES = 25
 /**
- * High, as most of a busy room's archive is read markers, and scrolling up never fills a gap that is left in the
- * middle.
+ * Page limit for a room that this device has never read. A gap has none, however long it is: scrolling up wouldn't fill
+ * one that is left in the middle.
  */
-const PAGES_OF_A_GAP = 500
+const FIRST_PAGES = 25
 const SAVE_DELAY_MS = 10_000
 
 /** Key of a room's sync point: the archive id up to which this device has everything. */
@@ -158,20 +157,23 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   let beforePlace: number | undefined
   let newest: string | undefined
   try {
-    for (let pages = 0; pages < (known ? PAGES_OF_A_GAP : FIRST_PAGES); pages++) {
+    for (let pages = 0; known || pages < FIRST_PAGES; pages++) {
       const page = await fetchMamHistory(room, { group: true, beforeId, beforePlace, keepCursor: true })
       newest ??= page.lastId
       const isGone = (message: ChatMessage) => findSameIdentity(messagesWith(room), message)?.retracted
       for (const message of page.added)
         if (wasHere && isMissedInRoom(room, message) && !isGone(message)) useSession.getState().incrementUnread(room)
+      if (page.complete || !page.firstId || page.firstId === beforeId) break
+      if (known && page.archiveIds.includes(known)) break
+      notePageAbove(room, page)
       beforeId = page.firstId
       beforePlace = page.firstPlace
-      if (page.complete || !beforeId || (known && page.archiveIds.includes(known))) break
     }
   } catch (error) {
     log.info('mam', 'room catch-up ended early', { room, error })
     return
   }
+  closeGap(room)
   if (untried().get(room) !== untriedBefore) return
   if (newest) setNewestKnown(room, newest)
   complete.set(room, client)
