@@ -44,6 +44,7 @@ import { signalShell } from '@/crypto/signalmode/signalShell'
 import { handleTransferStanza } from '@/crypto/transfer/noticeDoor'
 import { isRefusedWriting, isTrustedDevice } from '@/crypto/trust/deviceTrust'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
+import { refreshActiveChatHistory } from '@/xmpp/archive/archiveCatchUp'
 import { readArchivesAgain } from '@/xmpp/archive/readAgain'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { control, encryption, eventTakers, recovery, roomRecipients, signalMode } from '@/xmpp/ports'
@@ -81,6 +82,10 @@ export function wireEncryption(): void {
   // Messages of a device that waited for the user's decision may be readable now.
   useSettings.subscribe((now, before) => now.omemoDeviceTrust !== before.omemoDeviceTrust && noteRefusals())
   onAnnounced('tremzor-omemo-device-verified', () => void readArchivesAgain().catch(() => {}))
+  onAnnounced(
+    'tremzor-own-device-verified',
+    () => void refreshActiveChatHistory(useSession.getState().jid ?? '').catch(() => {}), // the next start reads it
+  )
   onAnnounced('tremzor-room-recipients', ({ room }) => renewAllowedSessions(room))
   onOmemoRepairChange(() => canEncrypt() && activeTextOutbox()?.resumeKeys())
 

@@ -270,7 +270,7 @@ it.each([
   await restore({ savedAt: Date.now() - days * 24 * 3_600_000 })
   const { canEncryptToDevice } = await import('@/crypto/trust/deviceTrust')
   expect(canEncryptToDevice(...phone)).toBe(!isThere)
-  expect(showToast.mock.calls.some(([text]) => String(text).includes('кому вы отказали после'))).toBe(!isThere)
+  expect(showToast.mock.calls.some(([text]) => String(text).includes('вы перестали доверять'))).toBe(!isThere)
 })
 
 it('encryption goes on with the old keys when the file is somebody else’s', async () => {

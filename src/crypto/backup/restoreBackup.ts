@@ -79,7 +79,7 @@ function tellWhatIsUnknown(knownUntil: number): void {
   const age = Date.now() - knownUntil
   if (Math.abs(age) < KNOWN_FOR_MS) return
   const since = knownUntil > 0 && age > 0 ? new Date(knownUntil).toLocaleDateString('ru') : 'сохранения файла'
-  showToast(`Проверьте устройства, свои и собеседников: кому вы отказали после ${since}, здесь неизвестно.`, {
+  showToast(`Если после ${since} вы перестали доверять какому-то устройству, откажите ему здесь ещё раз.`, {
     sticky: true,
     action: { label: 'Открыть устройства', onClick: openEncryptionSettings },
   })

@@ -20,7 +20,6 @@ import { Card } from '@/look/controls/Card'
 import { IconButton } from '@/look/controls/IconButton'
 import { Notice } from '@/look/controls/Notice'
 import { CheckBox, Switch } from '@/look/controls/Switch'
-import { refreshActiveChatHistory } from '@/xmpp/archive/archiveCatchUp'
 import { keysErrorText } from '@/xmpp/client/keysElsewhere'
 import './screens.css'
 
@@ -70,7 +69,6 @@ export function OmemoTrustPane() {
       if (level === 'verified') announce('tremzor-own-device-verified')
       reload()
       setRefusal(await decisionWarning())
-      if (level === 'verified') await refreshActiveChatHistory(account)
     } catch (failure) {
       setRefusal(keysErrorText(failure))
     }
