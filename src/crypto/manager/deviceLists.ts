@@ -172,7 +172,11 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
     }
   }
   const xmpp = getXmpp()
-  if (!xmpp) return known?.ids ?? []
+  if (!xmpp) {
+    // Nobody was asked: that isn't "no devices".
+    if (!known) lists.set(peer, { ids: [], readAt: -Infinity, unreadable: true })
+    return known?.ids ?? []
+  }
 
   const accept = (read: readonly number[]) => {
     const ids = remember(peer, read)

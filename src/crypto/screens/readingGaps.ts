@@ -27,11 +27,16 @@ export function useReadingGaps(people: ReadonlySet<string>): ReadonlyMap<string,
   }, [people, known])
 }
 
+/** Whether lists of devices can be read: the server is there, and so are the keys. */
+export function useCanReadLists(): boolean {
+  const online = useSession((session) => session.conn === 'online')
+  return useSyncExternalStore(onOmemoRepairChange, isReady) && online
+}
+
 /** Reads the device lists of these people, so that the gaps are known before the first message. */
 export function useFreshDeviceLists(people: ReadonlySet<string>): void {
-  const online = useSession((session) => session.conn === 'online')
-  const ready = useSyncExternalStore(onOmemoRepairChange, isReady)
+  const canRead = useCanReadLists()
   useEffect(() => {
-    if (online && ready) for (const jid of people) fetchDeviceList(jid).catch(() => {}) // the next message reads it
-  }, [people, online, ready])
+    if (canRead) for (const jid of people) fetchDeviceList(jid).catch(() => {}) // the next message reads it
+  }, [people, canRead])
 }

@@ -3,6 +3,7 @@ import { onAnnounced } from '@/core/appBus'
 import { inOrderOf } from '@/core/inOrderOf'
 import { sameBareJid } from '@/core/jid'
 import { listContactDevices, type OwnDeviceRow } from '@/crypto/manager/deviceListing'
+import { useCanReadLists } from '@/crypto/screens/readingGaps'
 import { keysErrorText } from '@/xmpp/client/keysElsewhere'
 
 interface Loaded {
@@ -15,7 +16,8 @@ interface Loaded {
 /** A contact's devices. While they load anew, the last list stays. */
 export function useContactDevices(account: string, peer: string) {
   const [round, reload] = useReducer((count: number) => count + 1, 0)
-  const request = useMemo(() => ({ account, peer, round }), [account, peer, round])
+  const canRead = useCanReadLists()
+  const request = useMemo(() => ({ account, peer, round, canRead }), [account, peer, round, canRead])
   const [loaded, setLoaded] = useState<Loaded>()
 
   useEffect(() => {
