@@ -67,7 +67,7 @@ export const CabinChatPane = memo(function CabinChatPane(props: CabinChatPanePro
       </header>
       <div key={`${account} ${room}`} className="cabin-chat-thread">
         <MessageList messages={messages} peerJid={room} peerName={name} inlineRoomApproval={false} />
-        <NewDeviceLine account={account} room={room} />
+        <NewDeviceLine account={account} chat={room} />
         <Composer to={room} autoFocus={false} placeholder="Сообщение в каюту…" />
       </div>
       <p className="ui-unseen" role="status">

@@ -82,7 +82,8 @@ function ContactCardButton({ message }: { message: ChatMessage }) {
 }
 
 /** Most are older than this device: another one of the account may have them open. */
-const isBeyondOurKeys = ({ body }: ChatMessage) => body === CLOSED_HINTS.lost || body === OMEMO_UI_HINT
+const isBeyondOurKeys = ({ body }: ChatMessage) =>
+  body === CLOSED_HINTS.lost || body === CLOSED_HINTS.deviceUnconfirmed || body === OMEMO_UI_HINT
 
 /** What stands under a bubble to explain or mend the message. */
 export function RowNotices({ chat, message, repair, state, waitsForTrust, maySendPlain }: NoticeProps) {

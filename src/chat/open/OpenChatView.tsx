@@ -79,7 +79,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
         {kind === 'group' && (
           <GroupRecipientsGate key={`${account} ${peer}`} account={account} room={peer} groupName={name} />
         )}
-        {isRoom(contact) && <NewDeviceLine account={account} room={peer} />}
+        <NewDeviceLine account={account} chat={peer} />
         {contact.mucAbsence && <RoomAbsenceLine room={contact} reason={contact.mucAbsence} />}
         <Composer to={peer} onTrustRequired={help.onTrustRequired} />
       </div>

@@ -1,18 +1,29 @@
+import { useMemo } from 'react'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { roomMemberName } from '@/core/chatprefs/roomNames'
+import { sameBareJid } from '@/core/jid'
+import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { useFreshDeviceLists, useReadingGaps } from '@/crypto/screens/readingGaps'
 import { useAllowedPeople } from '@/crypto/screens/recipientsReview'
 import { Button } from '@/look/controls/Button'
 import { Icon } from '@/look/icons/Icon'
+import { isKnownPerson } from '@/xmpp/roster/knownPeople'
 import './widgets.css'
 
-/** Whose new device doesn't get the user's messages in a room, and the way to confirm or refuse it. */
-export function NewDeviceLine({ account, room }: { account: string; room: string }) {
-  const allowed = useAllowedPeople(account, room)
-  useFreshDeviceLists(allowed)
-  const people = [...useReadingGaps(allowed)].flatMap(([jid, gap]) => (gap === 'newDevice' ? [jid] : []))
-  const names = useSession(({ contacts }) => people.map((jid) => roomMemberName(contacts, room, jid)).join(', '))
+/** Who reads what the user writes in the chat. Strangers don't: their servers aren't asked, or they would notice. */
+function useReaders(account: string, chat: string): ReadonlySet<string> {
+  const allowed = useAllowedPeople(account, chat)
+  const isFriend = useSession(() => !isRoomJid(chat) && !sameBareJid(chat, account) && isKnownPerson(chat))
+  return useMemo(() => (isFriend ? new Set([chat]) : allowed), [isFriend, chat, allowed])
+}
+
+/** Whose new device doesn't get the user's messages, and the way to confirm or refuse it. */
+export function NewDeviceLine({ account, chat }: { account: string; chat: string }) {
+  const readers = useReaders(account, chat)
+  useFreshDeviceLists(readers)
+  const people = [...useReadingGaps(readers)].flatMap(([jid, gap]) => (gap === 'newDevice' ? [jid] : []))
+  const names = useSession(({ contacts }) => people.map((jid) => roomMemberName(contacts, chat, jid)).join(', '))
   if (!names) return null
   return (
     <div className="composer-gate">

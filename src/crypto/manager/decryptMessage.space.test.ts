@@ -59,6 +59,9 @@ test('nothing is read from a device that the contact did not have before', async
   message.getChild('encrypted')!.getChild('header')!.attrs.sid = '4242'
   expect(await there.decryptMessage(message)).toBeNull()
   expect(there.getDecryptFailHint(anna)).toBe('device-approval: Новое устройство собеседника ждёт проверки отпечатка.')
+  for (const key of message.getChild('encrypted')!.getChild('header')!.getChildren('key')) key.attrs.rid = '4343'
+  expect(await there.decryptMessage(message)).toBeNull()
+  expect(there.getDecryptFailHint(anna)).toBe('no-key') // the user's word wouldn't open it
 })
 
 test('a device that nobody has isn’t remembered', async () => {

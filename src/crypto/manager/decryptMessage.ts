@@ -131,6 +131,10 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
   // This device may be missing on its own list when that was first read.
   const isThisDevice = own && senderDevice === thisDevice
   const { reason } = resolveDeviceTrust(sender, senderDevice, { recordUnknown: false })
+  if (reason && !isThisDevice && element.keys.length === 0) {
+    hints().set(conversation, 'no-key') // no decision about the device would open it
+    return fail('Нет ключа для этого устройства')
+  }
   if (reason && !isThisDevice) {
     hints().set(conversation, approvalHint(reason, own))
     if (group && !historyReplay) noteClosedInRoom(conversation)

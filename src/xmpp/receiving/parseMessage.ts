@@ -61,14 +61,14 @@ const keysIn = (message: Element): Element[] =>
   message.getChild('encrypted', NS.OMEMO)?.getChild('header')?.getChildren('key') ?? []
 
 /**
- * Why a group message has no key for this device: its sender encrypts only for people whom he allowed and devices that
- * he trusts, and lists them in the message.
+ * Why a message has no key for this device: its sender encrypts only for people whom he allowed and devices that he
+ * trusts, and lists them in the message.
  */
 function whyWithoutKey({ message, group, mine, me }: Envelope): string | undefined {
   const keys = keysIn(message)
-  if (!group || mine || keys.length === 0) return undefined
+  if (mine || keys.length === 0) return undefined
   const ours = keys.filter(({ attrs: { jid } }) => !jid || bareJid(jid) === me)
-  if (ours.length === 0) return CLOSED_HINTS.notAllowed
+  if (group && ours.length === 0) return CLOSED_HINTS.notAllowed
   const device = encryption.getDeviceId()
   return device === null || ours.some(({ attrs }) => Number(attrs.rid) === device)
     ? undefined
