@@ -54,6 +54,9 @@ export function rememberCleared(account: string, peer: string, messages: readonl
   rememberDeleted(account, peer, named, Math.min(named.length ? (oldest?.ts ?? 0) : lastTs, serverNow()))
 }
 
+/** By what names single messages were deleted, for a device that can't decrypt the archive's copies. */
+export const deletedNames = (account: string, peer: string): readonly string[] => load(account, peer).keys
+
 /** The archive holds nothing to show from before this time; 0 for a chat that was never cleared. */
 export const clearedUpTo = (account: string, peer: string): number => load(account, peer).upTo
 

@@ -11,6 +11,8 @@ export interface ArchivedChat {
   name?: string
   kind?: ChatKind
   messages: ChatMessage[]
+  /** `messageIdentity` of what was deleted there, and of the stanzas that did so. Earlier versions don't tell. */
+  deleted?: readonly string[]
 }
 
 /** What one device hands to another of the same account. The key order is that of the archive. */

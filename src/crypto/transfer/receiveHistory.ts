@@ -9,7 +9,9 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
 import { withoutDeletedHere } from '@/core/session/deletedHere'
 import { hiddenChatDecision, hiddenChatMarker } from '@/core/session/hiddenChats'
+import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 import { wait } from '@/core/wait'
 import { getFingerprint } from '@/crypto/manager/deviceListing'
 import { isReady } from '@/crypto/manager/readiness'
@@ -189,6 +191,14 @@ function withoutDeleted(account: string, peer: string, messages: readonly ChatMe
   )
 }
 
+/** What was deleted on the other device, this one may have as messages that will never open. */
+function removeDeletedThere(peer: string, deleted: readonly string[] = []): void {
+  const names = new Set(deleted)
+  const { deleteMessageLocal } = useSession.getState()
+  for (const message of messagesWith(peer))
+    if (message.omemoError && names.has(messageIdentity(message))) deleteMessageLocal(peer, message)
+}
+
 function importArchive(account: string, archived: HistoryTransferArchive['chats']) {
   const taken = Object.entries(archived).flatMap(([key, chat]) => {
     const messages = isChatOf(account, key) ? withoutDeleted(account, otherParty(account, key), chat.messages) : []
@@ -197,6 +207,7 @@ function importArchive(account: string, archived: HistoryTransferArchive['chats'
   const chats = Object.fromEntries(taken.map(([key, { messages }]) => [key, messages.map(arrived)]))
   for (const [key] of taken) useSession.getState().allowChatBack(otherParty(account, key))
   const result = takeOverHistory(account, chats)
+  for (const [key, { deleted }] of taken) removeDeletedThere(otherParty(account, key), deleted)
   // The import made contacts of people who had none here.
   for (const [key, { name }] of taken) if (name) nameContact(otherParty(account, key), name)
   const messages = taken.reduce((sum, [, chat]) => sum + chat.messages.length, 0)

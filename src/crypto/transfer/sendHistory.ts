@@ -6,6 +6,7 @@ import { log } from '@/core/log/logger'
 import { accountGuard } from '@/core/session/accountGuard'
 import { chatKindOf } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
+import { deletedNames } from '@/core/session/deletedHere'
 import { useSession } from '@/core/session/sessionStore'
 import { listOwnDevices } from '@/crypto/manager/deviceListing'
 import { isReady } from '@/crypto/manager/readiness'
@@ -141,11 +142,14 @@ function archivedChats(account: string, chats: Awaited<ReturnType<typeof exportA
   const archived: Record<string, ArchivedChat> = {}
   for (const [key, messages] of Object.entries(chats)) {
     if (messages.length === 0) continue
-    const contact = findContact(contacts, otherParty(account, key))
+    const peer = otherParty(account, key)
+    const contact = findContact(contacts, peer)
+    const deleted = deletedNames(account, peer)
     archived[key] = {
       ...(contact?.name && { name: contact.name }),
       ...(contact?.kind && { kind: chatKindOf(contact) }),
       messages,
+      ...(deleted.length > 0 && { deleted }),
     }
   }
   return archived

@@ -115,6 +115,23 @@ it('what was deleted on the new device stays away, and so does a chat that was r
   expect(Object.values(useSession.getState().messages).flat()).toMatchObject([{ to: gleb, id: unsent.id }])
 })
 
+it('what was taken back there leaves no locked message here', async () => {
+  const session = await waitsForHistory()
+  const removal = { ...written, id: 'removal', ts: 7 }
+  rememberDeleted(ANNA, BORIS, [{ ...written, id: 'gone' }, removal])
+  const notice = await noticeFor(session.payload)
+  const locked = [{ ...written, id: 'gone' }, removal, { ...written, id: 'other' }]
+  useSession.setState({ messages: { [CHAT]: locked.map((message) => ({ ...message, body: '🔒', omemoError: true })) } })
+  handleTransferStanza(notice)
+  await vi.waitFor(() => expect(session.onDone).toHaveBeenCalled())
+  expect(
+    useSession
+      .getState()
+      .messages[CHAT]!.map(({ id }) => id)
+      .toSorted(),
+  ).toEqual(['a', 'b', 'other'])
+})
+
 it('a notice of somebody who saw the code is ignored, in a carbon too', async () => {
   const session = await waitsForHistory()
   const forged = await noticeFor(session.payload, 'eva@kavinta.test/raw')

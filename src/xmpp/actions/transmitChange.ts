@@ -3,6 +3,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { isRoomJid } from '@/core/session/contactOf'
+import { rememberDeleted } from '@/core/session/deletedHere'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
@@ -102,8 +103,11 @@ export function applyOwnChange({ id, to, change }: QueuedChange): void {
     const { applyMessageCorrection, deleteMessageLocal } = useSession.getState()
     const message = findOwnMessage(targetId, to)
     if (!message) return
-    if (change.kind === 'retract') deleteMessageLocal(to, message)
-    else if (!message.takenEdits?.includes(id)) applyMessageCorrection(to, message, change.body, id)
+    if (change.kind === 'retract') {
+      deleteMessageLocal(to, message)
+      // A device that gets the history from here can't decrypt either of them.
+      rememberDeleted(message.from, to, [{ ...message, id, stanzaIds: undefined }])
+    } else if (!message.takenEdits?.includes(id)) applyMessageCorrection(to, message, change.body, id)
   }
   applyChange(to, { id: `own ${id}`, targetId, editId: id, ts: timeOfNew(to), apply })
 }
