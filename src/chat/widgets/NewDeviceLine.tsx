@@ -1,4 +1,5 @@
-import { useMemo } from 'react'
+import { useMemo, useSyncExternalStore } from 'react'
+import { isPlainChatMode, subscribePlainChatMode } from '@/chat/composer/plainChatMode'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { roomMemberName } from '@/core/chatprefs/roomNames'
 import { sameBareJid } from '@/core/jid'
@@ -15,7 +16,8 @@ import './widgets.css'
 function useReaders(account: string, chat: string): ReadonlySet<string> {
   const allowed = useAllowedPeople(account, chat)
   const isFriend = useSession(() => !isRoomJid(chat) && !sameBareJid(chat, account) && isKnownPerson(chat))
-  return useMemo(() => (isFriend ? new Set([chat]) : allowed), [isFriend, chat, allowed])
+  const isPlain = useSyncExternalStore(subscribePlainChatMode, () => isPlainChatMode(account, chat))
+  return useMemo(() => (isFriend && !isPlain ? new Set([chat]) : allowed), [isFriend, isPlain, chat, allowed])
 }
 
 /** Whose new device doesn't get the user's messages, and the way to confirm or refuse it. */
