@@ -43,8 +43,7 @@ async function enterVoice(room: string, ask: Asker, { check }: DeviceSession): P
   if (isCircleCabin(room)) await fetchCircleCabinAccess(room)
   check()
   if (cabinSession.snapshot().room !== room) throw new Error('Каюта сменилась – нажмите «Войти» снова')
-  await cabinSession.joinVoice({ listenOnly: useSettings.getState().cabinListenOnly })
-  check()
+  await cabinSession.joinVoice({ listenOnly: useSettings.getState().cabinListenOnly }) // says itself what it waits for
   return true
 }
 

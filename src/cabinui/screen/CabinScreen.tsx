@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
 import { cabinList } from '@/cabins/list/cabinList'
-import { attempt } from '@/cabinui/attempt'
 import { CabinChatPane } from '@/cabinui/chat/CabinChatPane'
 import { CabinInviteDialog } from '@/cabinui/dialogs/CabinInviteDialog'
 import { JournalDialog } from '@/cabinui/journal/JournalDialog'
@@ -106,7 +105,6 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
           name={name}
           journalOpen={dialog === 'journal'}
           onJournal={() => setDialog('journal')}
-          onAllowed={() => attempt(() => cabinList.join(room))}
           onDecline={async () => {
             await cabinList.declineEntry(room)
           }}

@@ -11,15 +11,12 @@ interface CabinRecipientApprovalProps {
   /** The cabin's journal lies over it. */
   journalOpen: boolean
   onJournal: () => void
-  /** Goes in: the voice may have waited for it, or given up by now. */
-  onAllowed: () => void
   /** Leaves without having entered. */
   onDecline: () => Promise<void>
 }
 
 /** Stands at the door of a cabin while the user hasn't approved everybody inside. */
-export function CabinRecipientApproval(props: CabinRecipientApprovalProps) {
-  const { room, name, journalOpen, onJournal, onAllowed, onDecline } = props
+export function CabinRecipientApproval({ room, name, journalOpen, onJournal, onDecline }: CabinRecipientApprovalProps) {
   const account = useSession((session) => bareJid(session.jid))
   const changed = 'Состав каюты изменился. Проверьте новый список.'
   const { pending, review, error, show, approve, fail } = useRecipientsApproval(account, room, changed)
@@ -30,9 +27,7 @@ export function CabinRecipientApproval(props: CabinRecipientApprovalProps) {
   const isCurrent = () => !leaving && sameBareJid(useSession.getState().jid, account)
 
   function allow(): void {
-    if (!isCurrent()) return
-    const failure = approve()
-    if (!failure) onAllowed()
+    const failure = isCurrent() ? approve() : undefined
     if (failure === 'changed') noteRecipientReview(room, 'RECIPIENT_REVIEW_ROSTER_CHANGED')
     if (failure === 'not saved') noteRecipientReview(room, 'RECIPIENT_REVIEW_SAVE_FAILED')
   }

@@ -74,6 +74,8 @@ export interface CabinStay {
   /** When nobody waits for that any more. */
   wishEnds: number
   wishTimer?: ReturnType<typeof setTimeout>
+  /** The wish ended while he had still to allow people: once he does, he goes in. */
+  endedAtDoor?: boolean
   /** Without a microphone. */
   listenOnly: boolean
   /** The running attempt. */

@@ -20,7 +20,7 @@ import { isListedIn, nickOf } from '@/music/session/cabinPeople'
 import { type CabinStay, changed, isCabinOpen, musicsOf } from '@/music/session/cabinSession'
 import { rejoinRoom } from '@/music/session/rejoinCabin'
 import { applyVoiceGate, feedMixer, observeMic, silenceVoices } from '@/music/voice/feedMixer'
-import { endVoice, resumeVoice, retryVoice } from '@/music/voice/joinVoice'
+import { endVoice, goInOnceAllowed, resumeVoice, retryVoice } from '@/music/voice/joinVoice'
 import {
   followModerator,
   giveMicBack,
@@ -43,6 +43,7 @@ export function followCabin(stay: CabinStay, forget: () => void): void {
     followPageCache(stay),
     onAnnounced('tremzor-room-recipients', ({ room }) => {
       if (roomsOf(stay).has(room)) followPeople(stay)
+      if (room === stay.room) goInOnceAllowed(stay)
     }),
     onCabinModerationChange(() => followModeration(stay)),
     onMujiPresence((room, _nick, { self, unavailable }) => {

@@ -3,6 +3,8 @@ import { cabinModerationState } from '@/cabins/moderation/moderationState'
 import { refreshCabinModeration } from '@/cabins/moderation/watchModeration'
 import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
+import { useSettings } from '@/core/settings/settingsStore'
+import { RECIPIENT_REVIEW_NOTICE } from '@/cabins/voiceWaits'
 import { showToast } from '@/core/notify/toast'
 import { unlockMusicContext } from '@/music/player/musicContext'
 import { type CabinStay, cabinStay, isCabinOpen, updateStay, type VoiceEntry } from '@/music/session/cabinSession'
@@ -47,6 +49,7 @@ export function enterCabinVoice({ listenOnly = false }: VoiceOptions = {}): Prom
   const stay = cabinStay()
   if (!stay || stay.closing || stay.voice === 'on') return Promise.resolve()
   stay.wishEnds = Date.now() + WISH_MS
+  stay.endedAtDoor = false
   clearTimeout(stay.wishTimer)
   stay.wishTimer = setTimeout(() => giveUpIfLate(stay), WISH_MS)
   if (stay.entry) return stay.entry.done
@@ -56,8 +59,9 @@ export function enterCabinVoice({ listenOnly = false }: VoiceOptions = {}): Prom
 /** True once the user can't be waiting for the voice any more. An attempt that runs may still ask for the microphone. */
 function giveUpIfLate(stay: CabinStay): boolean {
   if (!isCabinOpen(stay) || !stay.wantsVoice || stay.voice !== 'off' || Date.now() < stay.wishEnds) return false
+  const endedAtDoor = stay.notice === RECIPIENT_REVIEW_NOTICE
   endVoice(stay)
-  updateStay(stay, { notice: stay.error ? null : WISH_OVER })
+  updateStay(stay, { endedAtDoor, notice: stay.error || endedAtDoor ? stay.notice : WISH_OVER })
   return true
 }
 
@@ -146,6 +150,12 @@ function endAttempt(stay: CabinStay, error: string | null): void {
   stay.retryTimer = setTimeout(() => retryVoice(stay), FIRST_RETRY_MS * 2 ** stay.failedEntries++)
 }
 
+/** The user has allowed people of the cabin. Whoever compares fingerprints first needs more than a minute. */
+export function goInOnceAllowed(stay: CabinStay): void {
+  if (stay.endedAtDoor && !roomCallManager.busyElsewhere(stay.room))
+    void enterCabinVoice({ listenOnly: useSettings.getState().cabinListenOnly })
+}
+
 /** Something is better than at the last attempt. */
 export function retryVoice(stay: CabinStay): void {
   clearTimeout(stay.retryTimer)
@@ -171,7 +181,14 @@ export function endVoice(stay: CabinStay): void {
   clearTimeout(stay.wishTimer)
   stopCues()
   silenceVoices()
-  const over = { entry: undefined, retryTimer: undefined, wantsVoice: false, listenOnly: false, failedEntries: 0 }
+  const over = {
+    endedAtDoor: false,
+    entry: undefined,
+    retryTimer: undefined,
+    wantsVoice: false,
+    listenOnly: false,
+    failedEntries: 0,
+  }
   updateStay(stay, { ...over, voice: 'off' })
 }
 

@@ -1,6 +1,7 @@
 import { keepItem } from '@/core/keptStorage'
 import { isRecord } from '@/core/json'
 import { bareJid, conversationKey } from '@/core/jid'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
 import { assignedId } from '@/core/session/sameMessage'
@@ -75,10 +76,13 @@ async function tell(chat: string, { id, stanzaId }: ReadMark): Promise<boolean> 
   return stanzaId ? publishDisplayedMds(chat, stanzaId, { group }) : isOnline()
 }
 
+/** Nobody waits to hear that the line about his call was seen. */
+const isText = ({ mine, omemoError, callEvent }: ChatMessage) => !mine && !omemoError && !callEvent
+
 /** The user looks at the chat. */
 export function tellHowFarRead(chat: string): void {
   const { jid, messages } = useSession.getState()
-  const newest = messages[conversationKey(jid ?? '', chat)]?.findLast(({ mine, omemoError }) => !mine && !omemoError)
+  const newest = messages[conversationKey(jid ?? '', chat)]?.findLast(isText)
   if (!newest) return
   const group = isRoom(contactOf(chat))
   const stanzaId = assignedId(newest, group ? bareJid(chat) : bareJid(jid))
