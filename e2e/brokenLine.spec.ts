@@ -1,7 +1,8 @@
 import type { Page } from '@playwright/test'
+import { confirmDevices } from './support/devices'
 import { attach } from './support/files'
 import { expect, test } from './support/journey'
-import { signIn } from './support/signIn'
+import { signIn, signInWithKeys } from './support/signIn'
 
 const openChat = (page: Page, name: string) => page.getByRole('button', { name }).first().click()
 
@@ -65,4 +66,26 @@ test('a photo whose line breaks right after it left arrives once, small and with
   ])
   expect(bytes.length).toBeLessThan(photo.length)
   expect(Buffer.from(bytes).includes(PLACE)).toBe(false)
+})
+
+test('what is read without a line counts as read at its sender once the line is back', async ({ people, space }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signInWithKeys(here, anna), signInWithKeys(there, boris)])
+  await openChat(there, anna.name)
+  await there.getByRole('textbox', { name: 'Сообщение' }).fill('Жду у входа')
+  await there.getByRole('button', { name: 'Отправить' }).click()
+  await confirmDevices(there)
+  await expect(here.getByRole('button', { name: boris.name }).first()).toContainText('Жду у входа')
+
+  await here.context().setOffline(true)
+  await space.control('cut', anna.jid)
+  await expect(here.getByText(/Переподключение|Нет связи/).first()).toBeVisible({ timeout: 45_000 })
+  await openChat(here, boris.name)
+  await expect(here.getByRole('log')).toContainText('Жду у входа')
+  const untold = () => here.evaluate(() => Object.keys(localStorage).join())
+  await expect.poll(untold).toContain('read-untold')
+  await openChat(here, 'Избранное')
+  await here.context().setOffline(false)
+  await expect(there.getByRole('log').getByRole('img', { name: 'Прочитано' })).toBeVisible({ timeout: 45_000 })
 })

@@ -7,21 +7,22 @@ import { useSession } from '@/core/session/sessionStore'
 
 const TEXTS = { missed: '📞 Пропущенный звонок', 'no-answer': '📞 Не ответили' }
 
-/** Leaves a line in the chat about a call that didn't come about; `more` says why. */
+/** Leaves a line in the chat about a call that didn't come about; `more` says why. Answers whether it stands there. */
 export function noteCallEvent(
   peer: string,
   kind: keyof typeof TEXTS,
   more?: Partial<Pick<ChatMessage, 'body' | 'ts' | 'place' | 'fromArchive' | 'omemoTrustHelp'>>,
-): void {
+): boolean {
   const { jid, addMessage } = useSession.getState()
-  if (!jid) return
+  if (!jid) return false
   const own = bareJid(jid)
   const mine = kind === 'no-answer'
   const [from, to] = mine ? [own, peer] : [peer, own]
   try {
     const told = { body: TEXTS[kind], ts: serverNow(), ...more }
-    addMessage({ id: makeId('callev'), from, to, mine, callEvent: kind, ...told })
+    return addMessage({ id: makeId('callev'), from, to, mine, callEvent: kind, ...told })
   } catch (error) {
     log.warn('call', 'не записали событие звонка', error)
+    return false
   }
 }

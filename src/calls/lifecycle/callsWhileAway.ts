@@ -30,17 +30,17 @@ interface Invitation {
 
 const waiting = perAccount((): { calls: Invitation[] } => ({ calls: [] }))
 
-const isNoted = ({ peer, ts }: Invitation) =>
+const isKnown = ({ peer, ts }: Invitation) =>
   messagesWith(peer).some(
     ({ callEvent, mine, ts: noted }) => callEvent && !mine && noted > ts - SAME_CALL_MS && noted < ts + NOTED_WITHIN_MS,
   )
 
 function noteCall(call: Invitation): void {
   const { peer, ts, id } = call
-  if (isDealtWith(call, LONGEST_CALL_MS) || isNoted(call)) return
+  if (isDealtWith(call, LONGEST_CALL_MS) || isKnown(call)) return
   const place = placeOfArrival(messagesWith(peer), ts)
-  noteCallEvent(peer, 'missed', { body: BODY, ts, place, fromArchive: true })
-  if (!countsAsUnread({ id, ts, mine: false }, useChatPrefs.getState().get(peer))) return
+  const isNoted = noteCallEvent(peer, 'missed', { body: BODY, ts, place, fromArchive: true })
+  if (!isNoted || !countsAsUnread({ id, ts, mine: false }, useChatPrefs.getState().get(peer))) return
   useSession.getState().incrementUnread(peer)
   refreshAppBadge()
 }
