@@ -73,4 +73,5 @@ test.each<[string, given: number[], left: number[]]>([
   ],
   ['what only begins as a JPEG', [...START, 1, 2, 3, 4], [...START, 1, 2, 3, 4]],
   ['another file', bytes('GPS'), bytes('GPS')],
+  ['a text about a place', bytes('The free GPS(55.7558,37.6173)'), bytes('The free GPS(55.7558,37.6173)')],
 ])('%s keeps its picture', async (_, given, left) => expect(await clean(given)).toEqual(left))

@@ -88,8 +88,8 @@ const FORMATS: readonly [begins: RegExp, pieces: (bytes: Bytes) => Iterable<Byte
   [/^RIFF.{4}WEBP/s, webpPieces],
 ]
 
-/** Films and raw photos: in boxes, or with tables. */
-const BOXES = /^.{4}(?:ftyp|moov|mdat|wide|free|skip|pnot)/s
+/** Films and raw photos: in boxes, or with tables. A text may begin with "The free". */
+const BOXES = /^(?:.{4}(?:ftyp|mdat)|\0.{3}(?:moov|wide|free|skip|pnot))/s
 const TABLES = /^(?:II\*\0|MM\0\*)/
 /** Others, in which only a place that stands there in words can be found: MKV, AVI, MTS, MPEG, WMV, and raw photos. */
 const HARDLY_READ =
