@@ -6,6 +6,7 @@ import {
   filesTo,
   flushFileOutbox,
   flushWhenEncryptionOpens,
+  forgetOwnFiles,
   sendFiles,
   useFileOutbox,
 } from '@/media/outbox/fileOutbox'
@@ -186,6 +187,18 @@ test('files wait for encryption, and those for a room until it is joined', async
   markMucSendReady(room)
   await flushFileOutbox()
   await vi.waitFor(() => expect(files()).toHaveLength(2))
+})
+
+test('whoever signs out during an upload leaves nothing to the next account on that page', async () => {
+  undo.push(
+    attachments.upload.connect(async () => {
+      await forgetOwnFiles()
+      signIn('clara@kavinta.test')
+      throw new Error('Сеть')
+    }),
+  )
+  await sendFiles([waiting('annas'), waiting('next')])
+  expect([sent, useFileOutbox.getState().files]).toEqual([[], []])
 })
 
 test('each account sends its own files only', async () => {
