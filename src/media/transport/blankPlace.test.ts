@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Bytes } from '@/core/bytes'
 import { withBlankPlace } from '@/media/transport/blankPlace'
-import { withoutCameraNotes } from '@/media/transport/withoutCameraNotes'
+import { mayTellPlace, withoutCameraNotes } from '@/media/transport/withoutCameraNotes'
 
 /** What a camera writes: which side is up, and a latitude of three fractions. */
 function cameraTable(little: boolean): Bytes {
@@ -74,6 +74,14 @@ test.each([
   expect(bare.length).toBe(file.size)
   expect(bare).not.toMatch(/three|55\.7558/)
   expect(bare.replace(/[^x]/g, '').length).toBe(PICTURES.length + (head ? 999 : 0))
+})
+
+test.each([
+  ['a phone', 'mp4a', false],
+  ['a camera on a helmet', 'gpmd', true],
+])('the user learns whether the film of %s may go on telling the place', async (_, track, tells) => {
+  const film = ['\0\0\0\x0cftypisom', '\0\0\0\x0cmdat....', `\0\0\0\x10moov....${track}`]
+  expect(await mayTellPlace(new Blob(film))).toBe(tells)
 })
 
 test('a photo leaves without the film that the phone made around it', async () => {

@@ -112,23 +112,35 @@ export async function blankWritten(film: Blob): Promise<Blob> {
   return new Blob(parts, { type: film.type })
 }
 
+/** What a film consists of. */
+async function* boxesOf(film: Blob): AsyncGenerator<{ kind: string; box: Blob }> {
+  let found = 0
+  for (let at = 0, end: number; at < film.size; at = end) {
+    const head = new DataView(await film.slice(at, at + 16).arrayBuffer())
+    const size = head.byteLength < 8 ? 0 : head.getUint32(0)
+    const length = size === 1 && head.byteLength === 16 ? Number(head.getBigUint64(8)) : size
+    end = length < 8 || found++ > MOST ? film.size : at + length // the last one may leave its length out
+    yield { kind: new TextDecoder('latin1').decode(head.buffer.slice(4, 8)), box: film.slice(at, end) }
+  }
+}
+
 /** Whatever is larger holds moving pictures. */
 const LARGEST_READ_BYTES = 32 * 1024 * 1024
-/** "mpvd": the seconds around a photo, with the voices. */
-const FILM_BESIDE_PHOTO = 0x6d_70_76_64
 
 /** The same film or photo without the place where it was taken. */
 export async function withBlankPlace(file: Blob): Promise<Blob> {
   const boxes: BlobPart[] = []
-  for (let at = 0, end: number; at < file.size; at = end) {
-    const head = new DataView(await file.slice(at, at + 16).arrayBuffer())
-    const size = head.byteLength < 8 ? 0 : head.getUint32(0)
-    const length = size === 1 && head.byteLength === 16 ? Number(head.getBigUint64(8)) : size
-    end = length < 8 || boxes.length > MOST ? file.size : Math.min(file.size, at + length) // the last one may leave its length out
-    const box = file.slice(at, end)
-    if (box.size >= 16 && head.getUint32(4) === FILM_BESIDE_PHOTO)
-      boxes.push(box.slice(0, 16), new Uint8Array(box.size - 16))
+  for await (const { kind, box } of boxesOf(file))
+    // The seconds around a photo, with the voices.
+    if (kind === 'mpvd' && box.size >= 16) boxes.push(box.slice(0, 16), new Uint8Array(box.size - 16))
     else boxes.push(await (box.size > LARGEST_READ_BYTES ? blankWritten(box) : blankWhole(box)))
-  }
   return new Blob(boxes, { type: file.type })
+}
+
+/** Cameras on helmets and in cars may write their way in numbers of their own, which stay. The film's contents name them. */
+export async function hasOwnNumbers(film: Blob): Promise<boolean> {
+  for await (const { kind, box } of boxesOf(film))
+    if (kind === 'moov' && box.size <= LARGEST_READ_BYTES)
+      return /gpmd|camm|gps /.test(new TextDecoder('latin1').decode(await box.arrayBuffer()))
+  return false
 }

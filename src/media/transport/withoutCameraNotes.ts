@@ -1,5 +1,5 @@
 import type { Bytes } from '@/core/bytes'
-import { blankWhole, blankWritten, withBlankPlace } from '@/media/transport/blankPlace'
+import { blankWhole, blankWritten, hasOwnNumbers, withBlankPlace } from '@/media/transport/blankPlace'
 
 /*
  * Cameras write into a picture where and when it was taken, and with what. The picture itself stays byte for byte: only
@@ -100,7 +100,10 @@ const headOf = async (file: Blob) =>
   textAt(new Uint8Array(await file.slice(0, HEAD_BYTES).arrayBuffer()), 0, HEAD_BYTES)
 
 /** Whether it is a film or a photo that may go on telling where it was taken. */
-export const mayTellPlace = async (file: Blob): Promise<boolean> => HARDLY_READ.test(await headOf(file))
+export async function mayTellPlace(file: Blob): Promise<boolean> {
+  const head = await headOf(file)
+  return HARDLY_READ.test(head) || (BOXES.test(head) && (await hasOwnNumbers(file)))
+}
 
 /**
  * The same picture without what the camera wrote beside it; a film without the place. Any other file stays as it is. The
