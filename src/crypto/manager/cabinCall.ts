@@ -35,8 +35,7 @@ async function admit({ jid, deviceId, bundle, isCurrent }: CabinDevice): Promise
   return isUsable() && pinDeviceIdentity(peer, deviceId, bundle.identityKey) && isAllowed() ? isAllowed : null
 }
 
-const openSession = ({ jid, deviceId, bundle }: CabinDevice) =>
-  ensureSession(bareJid(jid), deviceId, { bundle, passing: true })
+const openSession = ({ jid, deviceId, bundle }: CabinDevice) => ensureSession(bareJid(jid), deviceId, { bundle })
 
 /** Encrypts a signal for the device alone. Null as soon as it loses its trust or its place. */
 export async function encryptCabinCall(device: CabinDevice, text: string): Promise<Element[] | null> {
@@ -47,7 +46,7 @@ export async function encryptCabinCall(device: CabinDevice, text: string): Promi
   if (!isAllowed || (isVerifiedRosterDevice(peer, deviceId) && !(await openSession(device)))) return null
   const { keyB64, ivB64, payloadB64 } = payloadTexts(await sealOmemoPayload(text))
   if (!isAllowed()) return null
-  const wrap = () => workerEncryptKey(account, peer, deviceId, keyB64, true)
+  const wrap = () => workerEncryptKey(account, peer, deviceId, keyB64)
   // Tried without asking for a session first: mostly there is one, and each question to the worker waits for all that
   // is being saved.
   const key = await wrap().catch(async (error: unknown) => {
