@@ -70,7 +70,8 @@ async function ensureSessionOnce(
       if (omemo.account !== account) return false
       log.info('omemo', 'session ok', { jid, deviceId })
     }
-    if (missing === 'next') void beginNext(jid, deviceId, { bundle, passing }) // this message still finds room
+    if (missing === 'next') await beginNext(jid, deviceId, { bundle, passing })
+    if (omemo.account !== account) return false
     sessionErrors().delete(key)
     return true
   } catch (error) {
@@ -81,7 +82,9 @@ async function ensureSessionOnce(
   }
 }
 
-const beginning = new Set<string>()
+/** When the keys for a device's next session couldn't be had. The steps of a call mustn't each wait for them again. */
+const notBegunAt = new Map<string, number>()
+const REST_MS = 60_000
 
 /** Begins the session after one that is long. Without the device's published keys, that one goes on. */
 async function beginNext(jid: string, deviceId: number, { bundle: given, passing }: Needed): Promise<void> {
@@ -89,17 +92,16 @@ async function beginNext(jid: string, deviceId: number, { bundle: given, passing
   const key = deviceKey(jid, deviceId)
   // A restored backup reads this device's own texts, and may lack the one-time key of another session.
   if (bareJid(jid) === account && deviceId === omemo.deviceId) return
-  if (beginning.has(key)) return
-  beginning.add(key)
+  if (Date.now() - (notBegunAt.get(key) ?? 0) < REST_MS) return
+  notBegunAt.set(key, Date.now())
   try {
     const bundle = given ?? (await fetchBundle(jid, deviceId, undefined, true))
     if (!bundle || omemo.account !== account) return
     await workerProcessPreKey(account, bareJid(jid), deviceId, bundle, { refresh: true, passing })
+    notBegunAt.delete(key)
     log.info('omemo', 'next session begun', { jid, deviceId, passing })
   } catch (error) {
     log.warn('omemo', 'next session not begun', { jid, deviceId, err: error })
-  } finally {
-    beginning.delete(key)
   }
 }
 
