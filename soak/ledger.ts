@@ -14,8 +14,6 @@ export interface Written {
   again?: boolean
   /** Known from the start only for profanity's texts, and for files; for others once they are changed. */
   id?: string
-  /** What it said before it was edited: other programs go on showing that. */
-  before?: string
   /** Its writer deleted it for everybody. */
   deleted?: boolean
 }
@@ -54,6 +52,11 @@ export interface Reading {
   /** Whether it has to hold this text. Any other it may hold, readable or not, but not twice. */
   owes: (text: Written) => boolean
 }
+
+const EDITED = '-e'
+export const edited = (text: string): string => text + EDITED
+/** What a text said before all edits: other programs go on showing that, or one of those between. */
+export const unedited = (text: string): string => text.split(EDITED, 1)[0]!
 
 export const isFile = ({ text }: Pick<Written, 'text'>): boolean => text.startsWith('file ')
 

@@ -12,6 +12,7 @@ import {
   misplaced,
   outline,
   type Reading,
+  unedited,
   withIds,
   type Written,
 } from './ledger'
@@ -99,8 +100,8 @@ export async function soak({ seed, texts, faults = ALL_FAULTS, say }: SoakOption
 function readingOfCarol({ carol }: Cast, written: readonly Written[], witness: Witness): Reading {
   const { texts, received, replayed } = carol.read()
   const owed = witness.roomTextsFor(carol.name)
-  const byText = new Map(written.flatMap((each) => [each.before ?? each.text, each.text].map((text) => [text, each])))
-  const readable = new Set(texts.flatMap((text) => byText.get(text) ?? []).filter(({ deleted }) => !deleted))
+  const byText = new Map(written.map((each) => [unedited(each.text), each]))
+  const readable = new Set(texts.flatMap((text) => byText.get(unedited(text)) ?? []).filter(({ deleted }) => !deleted))
   const locked = written.filter((each) => !readable.has(each) && received.has(each.id ?? ''))
   const row = (id: string | undefined, text: string) => ({ id: id ?? '', text, mine: false, state: '' })
   return {

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type Cast, peerOf, ROOM } from './cast'
 import type { Change, Device, PickedFile } from './device'
-import { type Finding, overclaims, repeats, type Written } from './ledger'
+import { edited, type Finding, overclaims, repeats, type Written } from './ledger'
 import { type Random, seededRandom } from '@/core/testing/seededRandom'
 import type { Row } from './readRows'
 import type { Witness } from './witness'
@@ -80,11 +80,11 @@ export function startWriting(cast: Cast, witness: Witness, texts: number, seed: 
     const row = rows.slice(-ROWS_AT_HAND).findLast((each) => isOwn(each) && random.next() < 0.5)
     const meant = written.find(({ text }) => text === row?.text)
     if (!row || !meant) return
-    const how = random.pick<Change>(['delete', 'react', { edit: `${row.text}-e` }])
+    const how = random.pick<Change>(['delete', 'react', { edit: edited(row.text) }])
     if (!(await device.change(chat, row, how)) || how === 'react') return
     meant.id = row.id
     if (how === 'delete') meant.deleted = true
-    else Object.assign(meant, { before: meant.before ?? meant.text, text: how.edit })
+    else meant.text = how.edit
   }
 
   async function sendFile(device: Device, chat: string, file: PickedFile) {
