@@ -80,9 +80,12 @@ test('what a friend wrote to a lost phone opens on the new one once she confirme
   await reload()
   await expect(asked).toHaveCount(texts.length)
 
+  const unread = here.getByText('Там вас не прочитают, пока вы не сверите отпечаток')
+  await expect(unread).toBeVisible()
   await here.getByRole('button', { name: 'Настроить защищённую переписку' }).click()
   await here.getByRole('button', { name: 'Подтвердить отпечаток' }).click()
   await here.getByRole('button', { name: 'Доверять устройству' }).click()
+  await expect(unread).toHaveCount(0)
   const written = ['Раз', 'ключей, которых на этом устройстве нет', 'Два', 'Три', 'Четыре', 'У меня новый телефон']
   await expect(rows).toContainText(written)
   await reload()
