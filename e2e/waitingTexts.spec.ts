@@ -13,7 +13,7 @@ async function write(page: Page, text: string): Promise<void> {
   await page.getByLabel('Сообщение', { exact: true }).press('Enter')
 }
 
-const mark = (page: Page, state: string) => page.getByRole('img', { name: state, exact: true })
+const mark = (page: Page, state: string) => page.getByRole('log').getByRole('img', { name: state, exact: true })
 
 async function inGroup(person: Someone, name: string): Promise<Page> {
   const page = await person.opens()
