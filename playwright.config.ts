@@ -1,6 +1,7 @@
 import { availableParallelism } from 'node:os'
 import { defineConfig } from '@playwright/test'
 import { launchOptions } from './e2e/support/browser'
+import { patience } from './e2e/support/conditions'
 
 const VOICES = /(?:cabin|call|music|voice)[^/]*\.spec\.ts$/i
 
@@ -12,8 +13,8 @@ export default defineConfig({
   globalSetup: './e2e/support/buildPages.ts',
   fullyParallel: true,
   workers,
-  timeout: 90_000, // a busy machine is no failure
-  expect: { timeout: 15_000 },
+  timeout: 90_000 * patience, // a busy machine is no failure
+  expect: { timeout: 15_000 * patience },
   forbidOnly: Boolean(process.env.CI),
   reporter: 'list',
   use: {

@@ -7,6 +7,7 @@ import { startDevShell, type DevShell } from '../../devshell/server'
 import { portBlocks } from '../../space/portBlocks'
 import { domain, namesForBrowser, startSpace, type Person, type Space } from '../../space/server'
 import { pageBrowser } from './browser'
+import { lineTo, worsen } from './conditions'
 import { connectRaw, type RawClient } from './rawClient'
 
 /** Someone with an account of their own, used by one test only. */
@@ -45,6 +46,8 @@ interface PerWorker {
   /** True: in the browser as users have it. The quicker one forgets the ids of devices with each load. */
   wholeBrowser: boolean
   space: Space
+  /** The space's port as pages reach it. */
+  portForPages: number
   /** Where the built page is served. */
   pageAddress: string
 }
@@ -89,19 +92,28 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
     { scope: 'worker' },
   ],
 
+  portForPages: [
+    async ({ space }, provide) => {
+      const line = await lineTo(space.port + 2)
+      await provide(line.port - 2)
+      line.stop()
+    },
+    { scope: 'worker' },
+  ],
+
   launchOptions: [
-    async ({ launchOptions, space, wholeBrowser }, provide) =>
+    async ({ launchOptions, portForPages, wholeBrowser }, provide) =>
       provide({
         ...launchOptions,
         ...(!wholeBrowser && { executablePath: pageBrowser }),
-        args: [...(launchOptions.args ?? []), ...namesForBrowser(space.port, { outside: 'cut off' })],
+        args: [...(launchOptions.args ?? []), ...namesForBrowser(portForPages, { outside: 'cut off' })],
       }),
     { scope: 'worker' },
   ],
 
   reminders: [false, { option: true }],
 
-  people: async ({ browser, ports, space, pageAddress, reminders }, provide, info) => {
+  people: async ({ browser, ports, space, portForPages, pageAddress, reminders }, provide, info) => {
     const cleanUp: (() => unknown)[] = []
     const openPage = async (address: string, options?: BrowserContextOptions) => {
       const page = await openProfile(browser, address, { ...options, reminders })
@@ -121,7 +133,7 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
           const shell = await startDevShell({
             folder,
             ports: ports.shells,
-            network: { spacePort: space.port, outside: 'cut off' },
+            network: { spacePort: portForPages, outside: 'cut off' },
           })
           cleanUp.push(() => shell.stop())
           return { page: await openPage(shell.address, options), shell }
@@ -160,6 +172,7 @@ export async function openProfile(
   context.setDefaultTimeout(patienceMs)
   await context.addInitScript(pressThroughStartCover)
   if (!reminders) await context.addInitScript(dismissReminder)
+  await worsen(context)
   const page = await context.newPage()
   await page.goto(address)
   return page

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type BrowserContext, chromium, type LaunchOptions, type Page } from '@playwright/test'
 import { wholeBrowser } from './browser'
+import { worsen } from './conditions'
 
 /** One browser with a profile on the disk, which may die and start again. */
 export function mortalBrowser(launchOptions: LaunchOptions, address: string) {
@@ -14,6 +15,7 @@ export function mortalBrowser(launchOptions: LaunchOptions, address: string) {
         executablePath: wholeBrowser, // the other one leaves no lock that names its process
         reducedMotion: 'reduce',
       })
+      await worsen(context)
       const page = context.pages()[0]!
       await page.goto(address)
       return { context, page }
