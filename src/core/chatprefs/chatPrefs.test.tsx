@@ -229,11 +229,19 @@ test('a friend of two people here: what one has read is still unread for the oth
   expect(later().get('boris@a.test')).toEqual({ unread: 0, readUpToTs: NOW, muteUntil: -1 })
 })
 
-test('whoever signs in finds no closed door when the storage is full', async () => {
-  smallStorage(0)
+test('a full storage stops nothing that happens in a chat, and gets it once there is room', async () => {
+  const written = smallStorage(0)
   const prefs = await startedPrefs()
   prefs().readAs('anna@a.test')
-  expect(prefs().reader).toBe('anna@a.test')
+  prefs().setReadState('a@a.test', { peerReadUpToTs: 5 })
+  vi.advanceTimersByTime(200)
+  prefs().patch('room@a.test', { lasting: true })
+  smallStorage(1000)
+  vi.advanceTimersByTime(200)
+  prefs().touchChat('a@a.test', 6)
+  vi.advanceTimersByTime(200)
+  const byJid = { 'a@a.test': { peerReadUpToTs: 5, lastTs: 6 }, 'room@a.test': { lasting: true } }
+  expect([written, stored().state]).toMatchObject([[], { reader: 'anna@a.test', byJid }])
 })
 
 test.each(['died', 'is full'])(

@@ -12,7 +12,6 @@ import { mergedWrites } from '@/core/chatprefs/mergedWrites'
 import { changeReader, READING } from '@/core/chatprefs/readStates'
 import { decisionCopy } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
-import { log } from '@/core/log/logger'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
 import { changedFields, followOtherTab } from '@/core/otherTab'
 import type { Chat, Contact } from '@/core/session/contact'
@@ -114,17 +113,14 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
     const key = bareJid(jid)
     return Object.hasOwn(byJid, key) ? byJid[key]! : NO_ENTRY
   }
+  /** Never fails: what a full storage refuses holds in memory, and messages are handled all the same. */
   const store = (fields: Partial<ChatPrefsFields>) => {
     set(fields)
     writes.changed()
   }
   const decide = (fields: Partial<ChatPrefsFields>) => {
     hasDecided = true
-    try {
-      store(fields)
-    } catch (error) {
-      log.warn('app', 'a decision about chats is kept in its second copy only', { error })
-    }
+    store(fields)
   }
   const withPatch = (jid: string, fields: Partial<ChatPrefEntry>) => ({
     ...state().byJid,
@@ -145,11 +141,7 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
     readAs(account) {
       const { byJid, reader } = state()
       if (!account || account === reader) return
-      try {
-        store({ reader: account, ...(reader && { byJid: soundEntries(changeReader(byJid, reader, account)) }) })
-      } catch (error) {
-        log.warn('app', 'who reads the chats was not saved', { error }) // a full storage must keep nobody out
-      }
+      store({ reader: account, ...(reader && { byJid: soundEntries(changeReader(byJid, reader, account)) }) })
     },
     touchChat(jid, ts) {
       const { lastTs } = entryOf(jid)

@@ -20,7 +20,6 @@ import {
   isHideableChat,
   unhideChat,
 } from '@/core/session/hiddenChats'
-import { tellChatPrefs } from '@/core/session/tellChatPrefs'
 import { setUnread } from '@/core/session/unread'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import {
@@ -107,10 +106,11 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       const own = bareJid(get().jid)
       removeWhere((c) => !isRoom(c) && gone.has(bareJid(c.jid)) && bareJid(c.jid) !== own)
       forgetContacts([...gone])
+      const prefs = useChatPrefs.getState()
       for (const jid of gone) {
         forgetSubscription(get().jid, jid)
         // Also when nothing is noted: old messages that come from an archive would make him known again.
-        tellChatPrefs((prefs) => prefs.get(jid).wroteTo !== false && prefs.patch(jid, { wroteTo: false }))
+        if (prefs.get(jid).wroteTo !== false) prefs.patch(jid, { wroteTo: false })
       }
     },
 
@@ -151,7 +151,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
           )
         : buildContact(account, jid, { lastPreview: preview, lastTs: ts })
       if (contact !== known) set({ contacts: placeContact(contacts, contact) })
-      tellChatPrefs((prefs) => prefs.touchChat(jid, ts))
+      useChatPrefs.getState().touchChat(jid, ts)
     },
 
     incrementUnread(jid) {
@@ -160,7 +160,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       const contact = findContact(contacts, jid) ?? buildContact(account, jid, { lastTs: serverNow() })
       const unread = (contact.unread ?? 0) + 1
       set({ contacts: placeContact(contacts, { ...contact, unread }) })
-      tellChatPrefs((prefs) => prefs.setReadState(jid, { unread }))
+      useChatPrefs.getState().setReadState(jid, { unread })
     },
 
     decrementUnread(jid) {
@@ -232,7 +232,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
         hideChat(account, peer, buildHiddenChatMarker(get().messages[key] ?? [], serverNow(), useCurrentTime))
       }
       if (account) dropQueuedChat(peer)
-      tellChatPrefs((prefs) => prefs.setReadState(peer, { unread: 0 })) // it would count again when the chat returns
+      useChatPrefs.getState().setReadState(peer, { unread: 0 }) // it would count again when the chat returns
 
       const left = get()
       const { [peer]: _room, ...mucOccupantResources } = left.mucOccupantResources

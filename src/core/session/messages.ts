@@ -1,3 +1,4 @@
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, conversationKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { placeAtEnd } from '@/core/places/messagePlaces'
@@ -22,7 +23,7 @@ import { messagePreviewText } from '@/core/session/messagePreview'
 import { forgetReaders, withKnownReaders } from '@/core/session/readers'
 import { asItself, takenEdits } from '@/core/session/sameMessage'
 import type { GetSession, MessageOperations, SetSession } from '@/core/session/sessionState'
-import { noteWritten, tellChatPrefs } from '@/core/session/tellChatPrefs'
+import { noteWritten } from '@/core/session/noteWritten'
 
 /** What stays of a message that its author took back. Nothing may repair it, or its text would return. */
 const retracted = (message: ChatMessage): ChatMessage => ({
@@ -203,7 +204,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       rememberCleared(account, peer, cleared, findContact(get().contacts, peer)?.lastTs)
       const empty = { lastPreview: undefined, lastTs: undefined, unread: 0 }
       set({ messages, contacts: changeContact(get().contacts, peer, (contact) => patchContact(contact, empty)) })
-      tellChatPrefs((prefs) => prefs.setReadState(peer, { unread: 0 })) // or the next start would count them again
+      useChatPrefs.getState().setReadState(peer, { unread: 0 }) // or the next start would count them again
     },
   }
 }

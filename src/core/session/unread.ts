@@ -1,7 +1,7 @@
 import type { ChatPrefEntry } from '@/core/chatprefs/chatPrefEntry'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { changeContact, patchContact } from '@/core/session/contactList'
 import type { GetSession, SetSession } from '@/core/session/sessionState'
-import { tellChatPrefs } from '@/core/session/tellChatPrefs'
 
 /** How many of a chat's messages wait to be read, and up to where it has been: in the list, and for the next start. */
 export function setUnread(
@@ -14,5 +14,5 @@ export function setUnread(
   const { contacts } = get()
   const next = changeContact(contacts, peer, (contact) => patchContact(contact, { unread }))
   if (next !== contacts) set({ contacts: next })
-  tellChatPrefs((prefs) => prefs.setReadState(peer, { ...read, unread }))
+  useChatPrefs.getState().setReadState(peer, { ...read, unread })
 }
