@@ -24,6 +24,7 @@ const keys = [
   `tremzor:message-recovery-authorizations:1:${anna}`,
   'tremzor.chatDrafts',
   'tremzor.chatDrafts.owner',
+  `tremzor.chatDrafts.${anna}`,
   'tremzor.local-errors.v1',
   `tremzor.zozazud.v1:${anna}`,
   'tremzor.zozazud.notes',

@@ -6,7 +6,7 @@ import {
   openNoteDraft,
   restoreNoteDraft,
 } from '@/assistant/notes/noteDraft'
-import { claimChatDrafts, flushChatDrafts, resetChatDraftCache } from '@/chat/drafts/chatDrafts'
+import { flushChatDrafts, resetChatDraftCache } from '@/chat/drafts/chatDrafts'
 import { openItem, teachPhrase } from '@/assistant/panel/actions'
 import { submitQuestion } from '@/assistant/panel/answerQuestion'
 import { conversation, editQuestion, forgetConversation } from '@/assistant/panel/conversation'
@@ -49,7 +49,6 @@ beforeEach(() => {
       { jid: 'masha-room@groups.kavinta.test', name: 'Маша и все', kind: 'group' },
     ],
   })
-  claimChatDrafts(ME)
   stop = followPanel()
   panel().show('ask')
 })
@@ -75,11 +74,12 @@ describe('a broken line', () => {
     expect(said()).toMatchObject({ question: 'найди за', turn: { question: 'который час' } })
     expect(noteDraftStore.getState().draft?.title).toBe('Дела')
     expect(focusTimerStore.getState().timer.kind).toBe('running')
-    claimChatDrafts('carol@kavinta.test')
     useSession.setState({ jid: 'carol@kavinta.test' })
     expect(said()).toMatchObject({ question: '', turn: null, history: [] })
     expect(noteDraftStore.getState().draft).toBeNull()
     expect(focusTimerStore.getState().timer.kind).toBe('idle')
+    useSession.setState({ jid: ME })
+    expect(noteDraftStore.getState().draft?.title).toBe('Дела')
   })
 })
 

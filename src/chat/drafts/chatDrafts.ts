@@ -4,6 +4,7 @@ import { forgetSignalDrafts } from '@/chat/drafts/signalDrafts'
 import { decisionsRestored } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 import { parseJson, recordOf } from '@/core/json'
+import { useSession } from '@/core/session/sessionStore'
 import { readItem, writeItem } from '@/core/storedItem'
 
 export interface ChatDraftEntry {
@@ -15,17 +16,17 @@ export interface ChatDraftEntry {
 type Drafts = Readonly<Record<string, ChatDraftEntry>>
 
 const KEY = 'tremzor.chatDrafts'
-/** The account that wrote them: the drafts themselves name none. */
-const OWNER_KEY = 'tremzor.chatDrafts.owner'
+const keyOf = (account: string) => `${KEY}.${account}`
 const SAVE_DELAY_MS = 300
 
+/** Those of the account that is signed in on this page. */
 let drafts: Drafts | undefined
-let owner: string | undefined
+let owner = ''
 let dirty = false
 let saveTimer: ReturnType<typeof setTimeout> | undefined
 let savesWhenHidden = false
-/** What is typed on this page is newer than any copy. */
-let isChangedHere = false
+/** By account: what a full storage refused. */
+const refused = new Map<string, string>()
 
 export const draftKey = (chat: string): string => bareJid(chat)
 
@@ -37,27 +38,52 @@ function parseDrafts(text: string | null): Drafts {
   return Object.fromEntries(stored.filter((entry): entry is [string, ChatDraftEntry] => isEntry(entry[1])))
 }
 
-const currentDrafts = (): Drafts => (drafts ??= parseDrafts(readItem(KEY)))
-const currentOwner = (): string => (owner ??= readItem(OWNER_KEY) ?? '')
+const readDrafts = (account: string) => parseDrafts(refused.get(account) ?? readItem(keyOf(account)))
 
-/** The owner's line, then the drafts. */
-const copy = draftCopy((kept) => {
-  if (isChangedHere) return true
-  const line = kept.indexOf('\n')
-  const text = kept.slice(line + 1) || '{}'
-  drafts = parseDrafts(text)
-  if (line > 0) owner = kept.slice(0, line)
-  return writeItem(KEY, text) && writeItem(OWNER_KEY, currentOwner())
+/** Null for no drafts. Answers whether local storage has it. */
+function writeDrafts(account: string, text: string | null): boolean {
+  const isStored = writeItem(keyOf(account), text)
+  if (isStored) refused.delete(account)
+  else refused.set(account, text ?? '')
+  return isStored
+}
+
+/** Earlier versions had one map for everybody, with its owner beside it; before that, it named none. */
+function takeFormerMap(account: string): void {
+  const ownerKey = keyOf('owner')
+  const former = readItem(KEY)
+  if (!account || former === null || (readItem(ownerKey) || account) !== account) return
+  const all = { ...readDrafts(account), ...parseDrafts(former) }
+  for (const key of [KEY, ownerKey]) writeItem(key, null) // first: the storage may be full
+  writeDrafts(account, JSON.stringify(all))
+}
+
+function currentDrafts(): Drafts {
+  const account = bareJid(useSession.getState().jid)
+  if (drafts && owner === account) return drafts
+  flushChatDrafts()
+  takeFormerMap(account)
+  owner = account
+  drafts = readDrafts(account)
+  void copyAgain(account)
+  return drafts
+}
+
+const copy = draftCopy((account, text) => {
+  if (account === owner) drafts = undefined
+  return writeDrafts(account, text || null)
 })
 
 /** What was typed right before a page closed isn't in the copy: encryption takes longer than that page had. */
-void decisionsRestored().then(() => {
-  if (!isChangedHere && Object.keys(currentDrafts()).length > 0) save(currentDrafts())
-})
+async function copyAgain(account: string): Promise<void> {
+  await decisionsRestored()
+  if (account === owner && !copy.isChangedHere(account) && Object.keys(currentDrafts()).length > 0)
+    save(currentDrafts())
+}
 
 /** Another tab stored its drafts. Unless they are taken over, the next save of this one undoes what was done there. */
 function followOtherTab({ key, oldValue, newValue }: StorageEvent): void {
-  if (key !== KEY || !drafts) return
+  if (key !== keyOf(owner) || !drafts) return
   const [before, after] = [parseDrafts(oldValue), parseDrafts(newValue)]
   const next: Record<string, ChatDraftEntry> = { ...drafts }
   for (const [chat, entry] of Object.entries(after)) if (entry.at > (next[chat]?.at ?? -Infinity)) next[chat] = entry
@@ -78,10 +104,9 @@ const cutLongTexts = (_key: string, value: unknown): unknown =>
 function save(next: Drafts): void {
   stopSaving()
   drafts = next
-  isChangedHere = true
   const text = JSON.stringify(next, cutLongTexts)
-  const isStored = writeItem(KEY, text)
-  void copy.save(text === '{}' ? '' : `${currentOwner()}\n${text}`, isStored)
+  const isStored = writeDrafts(owner, text)
+  void copy.save(owner, text === '{}' ? '' : text, isStored)
 }
 
 export const getChatDraft = (chat: string): string => currentDrafts()[draftKey(chat)]?.text ?? ''
@@ -132,7 +157,7 @@ export function setChatDraftDeferred(chat: string, text: string, at = Date.now()
 }
 
 export function flushChatDrafts(): void {
-  if (dirty) save(currentDrafts())
+  if (dirty && drafts) save(drafts)
 }
 
 export const clearChatDraft = (chat: string): void => setChatDraft(chat, '')
@@ -145,25 +170,17 @@ export function putChatDraftIfEmpty(chat: string, text: string): boolean {
   return true
 }
 
+/** Whoever signs out leaves none of his own. Those of others who use this device stay. */
 export function clearAllChatDrafts(): void {
+  forgetSignalDrafts()
+  currentDrafts()
   stopSaving()
   drafts = {}
-  isChangedHere = true
-  forgetSignalDrafts()
-  writeItem(KEY, null) // what can't be removed can't have been written
-  void copy.save('', true)
+  writeDrafts(owner, null) // what can't be removed can't have been written
+  void copy.save(owner, '', true)
 }
 
 /** The next read loads the stored drafts again. */
 export function resetChatDraftCache(): void {
-  drafts = owner = undefined
-}
-
-/** Whoever signs in finds only drafts of their own. Drafts without an owner are theirs. */
-export function claimChatDrafts(account: string): void {
-  const [before, next] = [currentOwner(), bareJid(account)]
-  if (before === next) return
-  if (before) clearAllChatDrafts()
-  owner = next
-  writeItem(OWNER_KEY, next)
+  drafts = undefined
 }

@@ -4,11 +4,15 @@ import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowse
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
+const gleb = 'gleb@kavinta.test'
 const vera = 'vera@kavinta.test'
 
 async function openPage() {
   vi.resetModules()
-  return { ...(await import('@/chat/drafts/chatDrafts')), ...(await import('@/core/decisionCopy')) }
+  const { useSession } = await import('@/core/session/sessionStore')
+  const comes = (jid: string) => useSession.setState({ jid })
+  comes(anna)
+  return { ...(await import('@/chat/drafts/chatDrafts')), ...(await import('@/core/decisionCopy')), comes }
 }
 
 const record = async (): Promise<string> => {
@@ -22,7 +26,6 @@ test('a crash takes nothing that was typed and brings back nothing that was sent
   emptyDatabases()
   localStorage.clear()
   const first = await openPage()
-  first.claimChatDrafts(anna)
   first.setChatDraft(boris, 'Уже отправлено')
   await untilInDatabase('tremzor.chatDrafts', 'sealed')
   const browserDies = localStorageOnDisk()
@@ -36,14 +39,18 @@ test('a crash takes nothing that was typed and brings back nothing that was sent
   expect(second.getChatDraft(boris)).toBe('Уже отправлено')
   await second.decisionsRestored()
   expect([boris, vera].map(second.getChatDraft)).toEqual(['', 'Длинное письмо'])
-  second.claimChatDrafts(anna)
-  expect(second.getChatDraft(vera)).toBe('Длинное письмо')
+  second.comes(gleb)
+  second.setChatDraft(vera, 'От Глеба')
+  await untilInDatabase('tremzor.chatDrafts', `"${gleb}":{"sealed"`)
+  second.comes(anna)
   const diesAgain = localStorageOnDisk()
-  second.claimChatDrafts('gleb@kavinta.test')
-  await untilInDatabase('tremzor.chatDrafts', '"value":{}')
+  second.clearAllChatDrafts()
+  await untilInDatabase('tremzor.chatDrafts', `"${anna}":{}`)
 
   diesAgain()
   const third = await openPage()
   await third.decisionsRestored()
-  expect(third.getChatDraft(vera)).toBe('') // whoever came after her, it is gone
+  expect(third.getChatDraft(vera)).toBe('') // she had signed out
+  third.comes(gleb)
+  expect(third.getChatDraft(vera)).toBe('От Глеба')
 })

@@ -1,34 +1,43 @@
 import { decryptSecret, encryptSecret, type SealedBytes } from '@/core/account/secretSeal'
 import { decisionCopy } from '@/core/decisionCopy'
 
-/** Nothing in it: there are no drafts. */
-interface SealedDrafts {
-  sealed?: SealedBytes
-}
+/** By account. Nothing in it: there are no drafts. */
+type SealedDrafts = Record<string, { sealed?: SealedBytes }>
 
 /**
- * The second copy of the drafts: a crash mustn't take what was being typed, nor bring back what was sent. It lies
- * encrypted. `putBack` gets what was saved last, and answers whether local storage has it.
+ * The second copy of everybody's drafts: a crash mustn't take what was being typed, nor bring back what was sent. It
+ * lies encrypted. `putBack` gets what an account saved last, and answers whether local storage has it.
  */
-export function draftCopy(putBack: (text: string) => boolean) {
-  let newest: SealedDrafts | undefined
-  let turn = 0
+export function draftCopy(putBack: (account: string, text: string) => boolean) {
+  /** What this page saved last, which is newer than any copy. */
+  const saved = new Map<string, string>()
+  const sealedHere: SealedDrafts = {}
   const copy = decisionCopy<SealedDrafts>(
     'tremzor.chatDrafts',
-    () => newest,
-    async ({ sealed }) => {
-      const text = sealed ? await decryptSecret(sealed) : ''
-      return text === undefined || putBack(text) // encrypted with a key that is gone: what is here counts
+    (copied) => {
+      if (Object.keys(sealedHere).length === 0) return undefined
+      const { sealed: _ofEarlierVersions, ...others } = copied ?? {}
+      return { ...others, ...sealedHere }
+    },
+    async (copied) => {
+      let isInStorage = true
+      for (const [account, { sealed }] of Object.entries(copied)) {
+        const text = sealed ? await decryptSecret(sealed) : ''
+        // Encrypted with a key that is gone: what is here counts.
+        if (text !== undefined && !saved.has(account)) isInStorage = putBack(account, text) && isInStorage
+      }
+      return isInStorage
     },
   )
   return {
+    isChangedHere: (account: string): boolean => saved.has(account),
     /** An empty text stands for no drafts, and is kept at once. */
-    async save(text: string, isInStorage: boolean): Promise<void> {
-      const thisTurn = ++turn
+    async save(account: string, text: string, isInStorage: boolean): Promise<void> {
+      saved.set(account, text)
       try {
         const kept = text ? { sealed: await encryptSecret(text) } : {}
-        if (thisTurn !== turn) return
-        newest = kept
+        if (saved.get(account) !== text) return
+        sealedHere[account] = kept
         copy.save(isInStorage)
       } catch {
         // Where no key can be kept, nothing that was typed may lie in the database.

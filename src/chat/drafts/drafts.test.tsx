@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { insertAssistantDraft, openChatWithText } from '@/chat/drafts/assistantHandoff'
 import {
-  claimChatDrafts,
   clearAllChatDrafts,
   getChatDraft,
   putChatDraftIfEmpty,
@@ -24,13 +23,18 @@ import { useSession } from '@/core/session/sessionStore'
 
 const BOB = 'bob@kavinta.test'
 const ME = 'alice@kavinta.test'
-const stored = () => JSON.parse(localStorage.getItem('tremzor.chatDrafts') ?? 'null') as unknown
+const KEY = `tremzor.chatDrafts.${ME}`
+const stored = () => JSON.parse(localStorage.getItem(KEY) ?? 'null') as unknown
 
 beforeEach(() => {
+  useSession.setState({ jid: `${ME}/phone` })
   clearAllChatDrafts()
   localStorage.clear()
 })
-afterEach(() => vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  useSession.getState().reset()
+})
 
 describe('drafts', () => {
   test('belong to the chat, however it is addressed, and outlive the page', () => {
@@ -83,9 +87,9 @@ describe('drafts', () => {
   test('of two tabs stand side by side, and one that was sent in the other does not come back', () => {
     const carol = 'carol@kavinta.test'
     const inOtherTab = (drafts: object) => {
-      const [oldValue, newValue] = [localStorage.getItem('tremzor.chatDrafts'), JSON.stringify(drafts)]
-      localStorage.setItem('tremzor.chatDrafts', newValue)
-      window.dispatchEvent(new StorageEvent('storage', { key: 'tremzor.chatDrafts', oldValue, newValue }))
+      const [oldValue, newValue] = [localStorage.getItem(KEY), JSON.stringify(drafts)]
+      localStorage.setItem(KEY, newValue)
+      window.dispatchEvent(new StorageEvent('storage', { key: KEY, oldValue, newValue }))
     }
     setChatDraft(BOB, 'Привет', 1)
     inOtherTab({ [BOB]: { text: 'Привет', at: 1 }, [carol]: { text: 'Там', at: 2 } })
@@ -97,7 +101,7 @@ describe('drafts', () => {
   test.each(['nonsense', '[1]', '{"bob@kavinta.test":{"text":5},"x@kavinta.test":null}'])(
     'that are unusable count as none: %s',
     (text) => {
-      localStorage.setItem('tremzor.chatDrafts', text)
+      localStorage.setItem(KEY, text)
       resetChatDraftCache()
       expect(getChatDraft(BOB)).toBe('')
       setChatDraft(BOB, 'Привет', 1)
@@ -105,14 +109,28 @@ describe('drafts', () => {
     },
   )
 
-  test('are never shown to another account', () => {
-    setChatDraft(BOB, 'От прежней версии')
-    claimChatDrafts(`${ME}/phone`)
-    claimChatDrafts(ME)
-    expect(getChatDraft(BOB)).toBe('От прежней версии')
-    claimChatDrafts('carol@kavinta.test')
+  test('are the account’s own, and go when it signs out, but not when others come and go', () => {
+    const carol = 'carol@kavinta.test'
+    setChatDraftDeferred(BOB, 'Сыну не говори')
+    useSession.setState({ jid: carol })
     expect(getChatDraft(BOB)).toBe('')
-    expect(stored()).toBeNull()
+    setChatDraft(BOB, 'Привет')
+    clearAllChatDrafts()
+    expect(getChatDraft(BOB)).toBe('')
+    useSession.setState({ jid: ME })
+    expect(getChatDraft(BOB)).toBe('Сыну не говори')
+  })
+
+  test.each([
+    ['its owner', ME, 'От прежней версии'],
+    ['whoever comes, where it named none', '', 'От прежней версии'],
+    ['nobody else', 'carol@kavinta.test', ''],
+  ])('of an earlier version go to %s', (_, owner, text) => {
+    localStorage.setItem('tremzor.chatDrafts', JSON.stringify({ [BOB]: { text: 'От прежней версии', at: 1 } }))
+    if (owner) localStorage.setItem('tremzor.chatDrafts.owner', owner)
+    resetChatDraftCache()
+    expect(getChatDraft(BOB)).toBe(text)
+    expect(localStorage.getItem('tremzor.chatDrafts') === null).toBe(text !== '')
   })
 
   test('of a chat in Signal mode never reach the storage', () => {

@@ -10,14 +10,20 @@ async function startProgram() {
   vi.resetModules()
   const { featuresReady } = await import('@/shell/boot/featuresReady')
   await featuresReady()
-  return { ...(await import('@/chat/drafts/chatDrafts')), ...(await import('@/chat/composer/plainChatMode')) }
+  const { useSession } = await import('@/core/session/sessionStore')
+  const comes = (jid: string) => useSession.setState({ jid })
+  return {
+    comes,
+    ...(await import('@/chat/drafts/chatDrafts')),
+    ...(await import('@/chat/composer/plainChatMode')),
+  }
 }
 
 test('what was written and decided last before a crash is there when the chats open, and for nobody else', async () => {
   emptyDatabases()
   localStorage.clear()
   const first = await startProgram()
-  first.claimChatDrafts(anna)
+  first.comes(anna)
   first.setPlainChatMode(anna, boris, true)
   await untilInDatabase('tremzor.plain-chat', '"1"')
   const browserDies = localStorageOnDisk()
@@ -27,7 +33,8 @@ test('what was written and decided last before a crash is there when the chats o
   await untilInDatabase('tremzor.plain-chat', '"0"')
   browserDies()
   const second = await startProgram()
+  second.comes(anna)
   expect([second.getChatDraft(boris), second.isPlainChatMode(anna, boris)]).toEqual(['Длинное письмо', false])
-  second.claimChatDrafts('gleb@kavinta.test')
+  second.comes('gleb@kavinta.test')
   expect(second.getChatDraft(boris)).toBe('')
 })
