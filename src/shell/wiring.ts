@@ -17,6 +17,7 @@ import { wirePassport } from '@/passport/wiring'
 import { wireSettings } from '@/settings/wiring'
 import { afterStart } from '@/core/afterStart'
 import { startApkUpdater } from '@/core/ports'
+import { openTabChannel } from '@/core/tabChannel'
 import { flushOmemoNow } from '@/crypto/keys/snapshotFlush'
 import { notesVault } from '@/crypto/notesPorts'
 import { startAvatarSync } from '@/look/avatars/avatarSync'
@@ -26,6 +27,7 @@ import { showNotifiedChat } from '@/shell/main/chatNavigation'
 import { flushLocalHistoryNow, initLocalHistory } from '@/xmpp/history/localHistory'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 import { openNotifiedChat } from '@/xmpp/ports'
+import { followSignOuts } from '@/xmpp/session/closeSession'
 
 /* Everything behind the login form. `featuresReady` loads it, and nobody else may. */
 
@@ -65,6 +67,8 @@ export function followSession(): void {
   getTextOutbox()
   startDuties()
   startApkUpdater()
+  openTabChannel()
+  followSignOuts()
 }
 
 /** Writes what isn't written yet: the program ends. */

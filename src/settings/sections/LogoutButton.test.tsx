@@ -7,6 +7,7 @@ import { LogoutButton } from '@/settings/sections/LogoutButton'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 
 const QUESTION = 'Выйти из аккаунта?'
+const IN_BROWSER = `${QUESTION} Вы выйдете и в других вкладках.`
 
 afterEach(() => {
   cancelConfirm()
@@ -27,9 +28,9 @@ test('whoever signs out learns that others keep what he deleted', async () => {
 })
 
 test.each([
-  ['a web page', true, 0, QUESTION],
-  ['a web page', true, 1, `Ещё не отправлено: 1 сообщение. После выхода оно пропадёт. ${QUESTION}`],
-  ['a web page', true, 3, `Ещё не отправлено: 3 сообщения. После выхода они пропадут. ${QUESTION}`],
+  ['a web page', true, 0, IN_BROWSER],
+  ['a web page', true, 1, `Ещё не отправлено: 1 сообщение. После выхода оно пропадёт. ${IN_BROWSER}`],
+  ['a web page', true, 3, `Ещё не отправлено: 3 сообщения. После выхода они пропадут. ${IN_BROWSER}`],
   ['a shell, which keeps them', false, 3, QUESTION],
 ])('whoever signs out of %s (%s) while %i texts wait is asked', async (_place, isWeb, count, question) => {
   vi.stubGlobal('__WEB_SHELL__', isWeb)

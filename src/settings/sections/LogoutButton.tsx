@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { isProfileAwaited } from '@/core/account/savedAccount'
 import { confirmAction } from '@/core/ask/confirm'
 import { countOf, wordFor } from '@/core/countOf'
 import { detectPlatform } from '@/core/platform/detect'
@@ -29,11 +30,20 @@ function lostMessages(): string {
     .join('')
 }
 
+/** A browser has several tabs, and may be somebody else's. */
+function whatStays(): string {
+  if (detectPlatform() !== 'web') return ''
+  const password = isProfileAwaited()
+    ? ' Пароль останется в форме входа. На чужом компьютере сначала удалите его: «Параметры → Учётные записи → Забыть».'
+    : ''
+  return ` Вы выйдете и в других вкладках.${password}`
+}
+
 export function LogoutButton({ danger = false }: { danger?: boolean }) {
   const [leaving, setLeaving] = useState(false) // on a dead connection the goodbye takes seconds
   const logout = async () => {
     const lost = lostMessages()
-    if (!(await confirmAction(`${lost}Выйти из аккаунта?`, 'Выйти', { danger: lost !== '' }))) return
+    if (!(await confirmAction(`${lost}Выйти из аккаунта?${whatStays()}`, 'Выйти', { danger: lost !== '' }))) return
     setLeaving(true)
     useSettings.getState().setOpen(false) // it would spring up again over the next account
     await logoutXmpp().finally(() => setLeaving(false))

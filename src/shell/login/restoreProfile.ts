@@ -1,12 +1,14 @@
 import { shouldAutoLogin, shouldSkipAutoLogin, tryConsumeAutoLogin } from '@/core/account/autoLoginFlag'
 import { isProfileAwaited, loadProfile, type SavedProfile } from '@/core/account/savedAccount'
+import { tabAccount } from '@/core/account/tabAccount'
 import { appConfig, isLegacyAccount, pickDomain } from '@/core/config'
 import { decisionsRestored } from '@/core/decisionCopy'
-import { jidDomain } from '@/core/jid'
+import { jidDomain, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { applyInstallerPrefs } from '@/core/mobile/installerPrefs'
 import type { SavedAccountRecord } from '@/core/platform/bridgeTypes'
 import { useSettings } from '@/core/settings/settingsStore'
+import { accountJidOf } from '@/xmpp/session/loginFailure'
 import { connectWhenReady, type LoginForm, showLoginError } from '@/shell/login/submitLogin'
 
 export interface LoginState extends LoginForm {
@@ -62,6 +64,12 @@ async function restoreAccount(account: SavedAccountRecord, settings: SavedProfil
     useSettings.getState().xmppDomain,
     appConfig.domain,
   )
+  const here = tabAccount()
+  if (here && here !== accountJidOf(user, domain)) {
+    update({ login: localPart(here), domain: jidDomain(here) })
+    log.info('ui', 'autoLogin skipped (somebody else came to this browser)')
+    return
+  }
   update({ login: user, domain, ...(password && { password }) })
   log.info('ui', 'login form restored from profile', { user, domain, autoLogin, hasPassword: Boolean(password) })
   if (isLegacyAccount(user, domain)) {

@@ -1,9 +1,11 @@
 import { signOutSteps } from '@/core/account/accountReset'
 import { setSkipAutoLogin } from '@/core/account/autoLoginFlag'
 import { loadProfile, saveAccount } from '@/core/account/savedAccount'
+import { noteTabAccount } from '@/core/account/tabAccount'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
-import { setIntentionalStop, setLastLogin } from '@/xmpp/client/sessionRuntime'
+import { onOtherTab, tellOtherTabs } from '@/core/tabChannel'
+import { getLastLogin, type LastLogin, setIntentionalStop, setLastLogin } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
 import { clearQueuedText } from '@/xmpp/outbox/textOutbox'
 import { encryption, link, spaceHead, stopAndroidKeepAlive } from '@/xmpp/ports'
@@ -11,6 +13,7 @@ import { leaveAllCalls, resetAccountState, resetSessionStore } from '@/xmpp/sess
 import { endpointSelector } from '@/xmpp/session/endpointSelector'
 import { stopXmppPing } from '@/xmpp/session/keepalive'
 import { isLatestGeneration, nextSessionGeneration } from '@/xmpp/session/liveSession'
+import { accountJidOf } from '@/xmpp/session/loginFailure'
 import { stopXmppClient } from '@/xmpp/session/stopClient'
 
 /** Runs a step and ignores its failure, which must not keep the user signed in. */
@@ -42,10 +45,11 @@ function failQueuedTexts(): void {
     useSession.getState().patchOwnMessage(id, { receipt: 'failed', sendError: 'Не отправилось до выхода из аккаунта' })
 }
 
-async function switchAutoLoginOff(): Promise<void> {
+/** The saved account may be that of somebody else, who is signed in in another tab. */
+async function switchAutoLoginOff({ user, domain }: LastLogin): Promise<void> {
   try {
     const { account } = await loadProfile()
-    if (!account) return
+    if (!account || accountJidOf(account.user, account.domain || domain) !== accountJidOf(user, domain)) return
     await saveAccount({ ...account, autoLogin: false })
     log.info('xmpp', 'logout: autoLogin disabled in profile')
   } catch (error) {
@@ -53,8 +57,27 @@ async function switchAutoLoginOff(): Promise<void> {
   }
 }
 
+/** Who is signed in here, or about to be. */
+function ownAccount(): string {
+  const login = getLastLogin()
+  return login ? accountJidOf(login.user, login.domain) : ''
+}
+
+/** Whoever leaves this computer leaves it in all tabs: the next one would find his chats and get his news. */
+export const followSignOuts = (): (() => void) =>
+  onOtherTab((news, account) => {
+    if (news === 'signed-out' && account === ownAccount()) void signOut()
+  })
+
 /** The user signs out. The login form then opens filled, and waits. */
 export async function logoutXmpp(): Promise<void> {
+  if (ownAccount()) tellOtherTabs('signed-out', ownAccount())
+  await signOut()
+}
+
+async function signOut(): Promise<void> {
+  const login = getLastLogin()
+  noteTabAccount(null)
   link.retireAccount()
   setIntentionalStop(true)
   nextSessionGeneration()
@@ -64,7 +87,7 @@ export async function logoutXmpp(): Promise<void> {
   stopXmppPing()
   setLastLogin(null)
   await attempt(failQueuedTexts)
-  await switchAutoLoginOff()
+  if (login) await switchAutoLoginOff(login)
   for (const step of signOutSteps) await attempt(step)
   await disconnectXmpp()
   await attempt(() => stopAndroidKeepAlive())

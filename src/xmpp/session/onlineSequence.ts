@@ -1,5 +1,7 @@
+import { noteTabAccount } from '@/core/account/tabAccount'
 import { wait } from '@/core/wait'
 import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
+import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
 import { readLastMessages } from '@/xmpp/archive/lastMessages'
 import { readArchivesAgain } from '@/xmpp/archive/readAgain'
 import { makeId } from '@/core/ids'
@@ -39,6 +41,7 @@ import { presenceWithCaps } from '@/xmpp/session/discoIdentity'
 import { startXmppPing } from '@/xmpp/session/keepalive'
 import { startLinkDevice } from '@/xmpp/session/linkDevice'
 import { isCurrentSession, isStaleEvent, type LiveSession } from '@/xmpp/session/liveSession'
+import { accountJidOf } from '@/xmpp/session/loginFailure'
 
 const HISTORY_WAIT_MS = 5000
 const KEYS_FIRST_PAUSE_MS = 2000
@@ -109,7 +112,10 @@ function goOnline(session: LiveSession, fullJid: string): void {
   setLocalJid(fullJid)
   noteStoreAccount(fullJid)
   const login = getLastLogin()
-  if (login) setLastLogin({ ...login, verified: true })
+  if (login) {
+    setLastLogin({ ...login, verified: true })
+    noteTabAccount(accountJidOf(login.user, login.domain))
+  }
   resetReconnectAttempts()
   clearReconnectTimer()
   useSession.getState().setOnline(fullJid)
@@ -241,6 +247,8 @@ async function loadKeysLater(
     await Promise.all([rosterLoaded, waitForLocalHistory(HISTORY_WAIT_MS)])
     if (isStaleEvent(session, 'late-mam')) return
     await readArchivesAgain()
+    const { activeJid } = useSession.getState()
+    if (activeJid) await ensureChatHistoryLoaded(activeJid)
     await readLastMessages(() => isCurrentSession(session))
   })
 }

@@ -1,0 +1,58 @@
+import type { Page } from '@playwright/test'
+import { expect, type Someone, test } from './support/journey'
+import { enterAccount, signIn, signInWithKeys, untilRemembered } from './support/signIn'
+
+const field = (page: Page) => page.getByLabel('Сообщение')
+const form = (page: Page) => page.getByLabel('Логин')
+
+async function opensTab(page: Page): Promise<Page> {
+  const tab = await page.context().newPage()
+  await tab.goto(page.url())
+  return tab
+}
+
+async function signOut(page: Page): Promise<void> {
+  await page
+    .getByRole('button', { name: /паспорт/i })
+    .first()
+    .click()
+  await page.getByRole('button', { name: 'Выйти' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Выйти' }).click()
+  await expect(form(page)).toBeVisible()
+}
+
+const openChat = (page: Page, { name }: Someone) => page.getByRole('button', { name }).click()
+
+test('two people in the tabs of one browser: each leaves alone, keeps what he typed, and comes back as himself', async ({
+  people,
+}) => {
+  const [anna, boris, clara] = await people('anna', 'boris', 'clara')
+  const hers = await anna.opens()
+  await signInWithKeys(hers, anna)
+  await untilRemembered(hers)
+  const his = await opensTab(hers)
+  await expect(his.getByRole('button', { name: clara.name })).toBeVisible()
+  await signOut(his)
+  await expect(form(hers)).toBeVisible()
+
+  await enterAccount(hers, anna)
+  await signIn(his, boris)
+  await openChat(hers, clara)
+  await field(hers).fill('Борису пока не говори')
+  await openChat(his, clara)
+  await expect(field(his)).toHaveValue('')
+  await his.reload()
+  await openChat(his, clara)
+  await expect(field(his)).toHaveValue('')
+  await signOut(his)
+
+  await openChat(hers, boris)
+  await openChat(hers, clara)
+  await expect(field(hers)).toHaveValue('Борису пока не говори')
+  await hers.reload()
+  await expect(form(hers)).toHaveValue(anna.name)
+  await expect(hers.getByLabel('Пароль', { exact: true })).toHaveValue('')
+  await enterAccount(hers, anna)
+  await openChat(hers, clara)
+  await expect(field(hers)).toHaveValue('Борису пока не говори')
+})

@@ -1,0 +1,18 @@
+import { signal } from '@/core/signal'
+
+/** What tabs tell each other, also where local storage is full. Each piece of news is about an account. */
+type News = 'signed-out' | 'notes-written'
+
+let channel: BroadcastChannel | undefined
+const heard = signal<[news: News, account: string]>()
+
+/** Told of what another tab said. */
+export const onOtherTab = heard.subscribe
+
+export function openTabChannel(): void {
+  if (channel || typeof BroadcastChannel === 'undefined') return
+  channel = new BroadcastChannel('tremzor')
+  channel.addEventListener('message', ({ data }: MessageEvent<[News, string]>) => heard.tell(...data))
+}
+
+export const tellOtherTabs = (news: News, account: string): void => channel?.postMessage([news, account])
