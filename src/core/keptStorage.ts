@@ -1,19 +1,18 @@
 import { decisionCopy } from '@/core/decisionCopy'
-import { writeItem } from '@/core/storedItem'
+import { readItem, refusedItems, writeItem } from '@/core/storedItem'
 
 /*
  * Items of local storage that somebody made here and would miss after a crash. They share one second copy, apart from
- * those that have their own. Local storage is read as ever: once `decisionsRestored` has settled it has the newest.
+ * those that have their own. They are read as ever: once `decisionsRestored` has settled `readItem` has the newest.
  */
 
 /** What was changed on this page is newer than any copy. */
 const changed = new Set<string>()
 
 function putBack(key: string, newValue: string | null): void {
-  const oldValue = localStorage.getItem(key)
+  const oldValue = readItem(key)
   if (changed.has(key) || oldValue === newValue) return
-  if (newValue === null) localStorage.removeItem(key)
-  else localStorage.setItem(key, newValue)
+  if (!writeItem(key, newValue) && newValue !== null) refusedItems.set(key, newValue)
   // Whoever has read the older one follows, as when another tab writes.
   window.dispatchEvent(new StorageEvent('storage', { key, oldValue, newValue, storageArea: localStorage }))
 }
@@ -21,19 +20,32 @@ function putBack(key: string, newValue: string | null): void {
 const copy = decisionCopy<Record<string, string | null>>(
   'tremzor.kept',
   (known = {}) =>
-    Object.fromEntries(
-      [...new Set([...Object.keys(known), ...changed])].map((key) => [key, localStorage.getItem(key)]),
-    ),
+    Object.fromEntries([...new Set([...Object.keys(known), ...changed])].map((key) => [key, readItem(key)])),
   (items) => {
     for (const [key, text] of Object.entries(items)) putBack(key, text)
-    return true
+    return refusedItems.size === 0
   },
 )
+
+// Another tab has written since. What `putBack` tells isn't trusted, and comes from here.
+if (typeof window !== 'undefined')
+  window.addEventListener('storage', ({ key, isTrusted }) => isTrusted && key && refusedItems.delete(key))
+
+function noteChange(key: string): void {
+  changed.add(key)
+  for (const [refused, text] of refusedItems) writeItem(refused, text) // there may be room by now
+  copy.save(refusedItems.size === 0)
+}
 
 /** Null takes the item out. Answers whether local storage took it: otherwise the former one stays. */
 export function keepItem(key: string, text: string | null): boolean {
   if (!writeItem(key, text)) return false
-  changed.add(key)
-  copy.save(true)
+  noteChange(key)
   return true
+}
+
+/** For what nobody could make again: where local storage is full, it lies in memory and in the second copy. */
+export function keepItemAnyway(key: string, text: string): void {
+  if (!writeItem(key, text)) refusedItems.set(key, text)
+  noteChange(key)
 }

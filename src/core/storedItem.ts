@@ -5,10 +5,13 @@ import { parseJson } from '@/core/json'
  * miss after a crash goes through `keepItem`.
  */
 
+/** What a full storage refused and must hold all the same: `keepItemAnyway` puts it here. */
+export const refusedItems = new Map<string, string>()
+
 /** The item's text; null when there is none. */
 export function readItem(key: string): string | null {
   try {
-    return localStorage.getItem(key)
+    return refusedItems.get(key) ?? localStorage.getItem(key)
   } catch {
     return null
   }
@@ -22,6 +25,7 @@ export function writeItem(key: string, text: string | null): boolean {
   try {
     if (text === null) localStorage.removeItem(key)
     else localStorage.setItem(key, text)
+    refusedItems.delete(key)
     return true
   } catch {
     return false

@@ -1,4 +1,4 @@
-import { keepItem } from '@/core/keptStorage'
+import { keepItem, keepItemAnyway } from '@/core/keptStorage'
 import { parseItem, writeItem } from '@/core/storedItem'
 
 /** The texts stored under the key; none when it is missing or damaged. */
@@ -11,5 +11,7 @@ export function readStoredList(key: string): string[] {
 export const writeStoredList = (key: string, list: readonly string[]): void => void writeItem(key, JSON.stringify(list))
 
 /** The same for what the user did himself, which must outlive a crash. */
-export const keepStoredList = (key: string, list: readonly string[]): void =>
-  void keepItem(key, list.length > 0 ? JSON.stringify(list) : null)
+export function keepStoredList(key: string, list: readonly string[]): void {
+  if (list.length > 0) keepItemAnyway(key, JSON.stringify(list))
+  else keepItem(key, null)
+}

@@ -1,7 +1,7 @@
 import { toHex } from '@/core/bytes'
 import { elText } from '@/core/elements'
 import { makeId } from '@/core/ids'
-import { keepItem } from '@/core/keptStorage'
+import { keepItem, keepItemAnyway } from '@/core/keptStorage'
 import { NS } from '@/core/namespaces'
 import { readItem } from '@/core/storedItem'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -22,7 +22,7 @@ export function catalogDeviceId(): string {
   deviceId ||= readItem(DEVICE_KEY) ?? ''
   if (!/^[0-9a-f]{16}$/.test(deviceId)) {
     deviceId = toHex(crypto.getRandomValues(new Uint8Array(8)))
-    keepItem(DEVICE_KEY, deviceId)
+    keepItemAnyway(DEVICE_KEY, deviceId) // under another name it wouldn't find its copy again
   }
   return deviceId
 }

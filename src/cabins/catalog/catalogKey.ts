@@ -2,7 +2,8 @@ import { readSecret, sealSecret } from '@/core/account/secretSeal'
 import { isBareJid } from '@/cabins/invites/inviteEnvelope'
 import { fromBase64, toBase64 } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
-import { keepItem } from '@/core/keptStorage'
+import { keepItemAnyway } from '@/core/keptStorage'
+import { readItem } from '@/core/storedItem'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 const SEALED_KEY_PREFIX = 'tremzor.room.sealedCatalogKey:'
@@ -27,8 +28,8 @@ export function catalogAccount(jid?: string | null): string {
 async function keepKeyText(account: string, text: string): Promise<void> {
   try {
     const sealed = await sealSecret(text)
-    if (sealed) keepItem(SEALED_KEY_PREFIX + account, sealed)
-    if (sealed && (await readSecret(localStorage.getItem(SEALED_KEY_PREFIX + account) ?? '')) === text) return
+    if (sealed) keepItemAnyway(SEALED_KEY_PREFIX + account, sealed)
+    if (sealed && (await readSecret(sealed)) === text) return
   } catch {
     // told below
   }
@@ -42,7 +43,7 @@ async function readKeyText(account: string): Promise<string | undefined> {
   let text: string | undefined
   let plain: string | null = null
   try {
-    const sealed = localStorage.getItem(SEALED_KEY_PREFIX + account)
+    const sealed = readItem(SEALED_KEY_PREFIX + account)
     text = sealed ? await readSecret(sealed) : undefined
     if (!text) plain = localStorage.getItem(CATALOG_KEY_PREFIX + account)
   } catch (error) {

@@ -44,6 +44,9 @@ const KINDS: Readonly<Record<keyof ChatPrefEntry, 'number' | 'string' | 'boolean
   lasting: 'boolean',
 }
 
+/** Pictures are too large for the second copy. */
+export const COPIED_FIELDS = (Object.keys(KINDS) as (keyof ChatPrefEntry)[]).filter((name) => name !== 'wallpaper')
+
 /** A stored entry without the fields that hold something else than they should. */
 export const soundEntry = (stored: object): ChatPrefEntry =>
   Object.fromEntries(

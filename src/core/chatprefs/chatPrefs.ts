@@ -4,6 +4,7 @@ import {
   isChatPinned,
   type ChatFolder,
   type ChatPrefEntry,
+  COPIED_FIELDS,
   soundEntry,
   withoutFuture,
 } from '@/core/chatprefs/chatPrefEntry'
@@ -90,9 +91,11 @@ function loadFields(): ChatPrefsFields {
   }
 }
 
-/** A muted chat mustn't ring after a crash, nor where the storage is full. Pictures are too large for a second copy. */
+/** A muted chat mustn't ring after a crash. */
 const DECIDED = ['pinned', 'pinOrder', 'muteUntil', 'nickname', 'archived', 'wroteTo'] as const
 let hasDecided = false
+/** Local storage was full: the second copy alone has the newest. */
+let wasRefused = false
 
 const writes = mergedWrites(() => {
   const { byJid, reader, folders, vpnBannerHideUntil } = useChatPrefs.getState()
@@ -101,8 +104,9 @@ const writes = mergedWrites(() => {
     writeStoredState(STORAGE_KEY, { byJid, reader: reader || undefined, folders, vpnBannerHideUntil })
     isStored = true
   } finally {
-    if (hasDecided) decisions.save(isStored)
+    if (hasDecided || wasRefused || !isStored) decisions.save(isStored)
     hasDecided = false
+    wasRefused = !isStored
   }
 })
 
@@ -204,18 +208,20 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
   }
 })
 
-const decisions = decisionCopy<Pick<ChatPrefsFields, 'byJid' | 'folders'>>(
+const decisions = decisionCopy<Pick<ChatPrefsFields, 'byJid' | 'folders'> & { reader?: string }>(
   STORAGE_KEY,
   () => {
-    const { byJid, folders } = useChatPrefs.getState()
+    const { byJid, folders, reader } = useChatPrefs.getState()
     // Of every chat, also what isn't set: a sound that was switched on again stays on.
-    const decided = (entry: ChatPrefEntry) => Object.fromEntries(DECIDED.map((name) => [name, entry[name]]))
-    return { byJid: Object.fromEntries(Object.entries(byJid).map(([jid, entry]) => [jid, decided(entry)])), folders }
+    const copied = (entry: ChatPrefEntry) => Object.fromEntries(COPIED_FIELDS.map((name) => [name, entry[name]]))
+    const entries = Object.entries(byJid).map(([jid, entry]) => [jid, copied(entry)])
+    return { byJid: Object.fromEntries(entries), folders, reader }
   },
-  ({ byJid, folders }) => {
+  ({ byJid, folders, reader = useChatPrefs.getState().reader }) => {
     const known = useChatPrefs.getState().byJid
-    const entries = Object.entries(byJid).map(([jid, decided]) => [jid, { ...known[jid], ...decided }])
-    useChatPrefs.setState({ byJid: { ...known, ...Object.fromEntries(entries) }, folders: normalizeFolders(folders) })
+    const entries = Object.entries(byJid).map(([jid, copied]) => [jid, { ...known[jid], ...copied }])
+    const next = { ...known, ...Object.fromEntries(entries) }
+    useChatPrefs.setState({ byJid: next, folders: normalizeFolders(folders), reader })
     try {
       writes.writeNow()
       return true

@@ -5,7 +5,14 @@ import { readStoredState, writeStoredState } from '@/core/observableStore'
 type Entries = Readonly<Record<string, ChatPrefEntry>>
 
 /** What follows from an account's messages, where the rest of an entry is the device's. */
-export const READING: ReadonlySet<string> = new Set(['lastTs', 'unread', 'readUpToId', 'readUpToTs', 'peerReadUpToTs'])
+export const READING: ReadonlySet<string> = new Set([
+  'lastTs',
+  'unread',
+  'readUpToId',
+  'readUpToTs',
+  'peerReadUpToTs',
+  'wroteTo',
+] satisfies (keyof ChatPrefEntry)[])
 
 const keyOf = (account: string) => `tremzor.readStates.${account}`
 

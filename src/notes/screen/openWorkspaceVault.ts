@@ -1,5 +1,6 @@
 import { reportLocalError } from '@/core/log/errorJournal'
 import { onAppPause } from '@/core/platform/appResume'
+import { onOtherTab } from '@/core/tabChannel'
 import { useSession } from '@/core/session/sessionStore'
 import { installFlushHooks } from '@/notes/store/flushHooks'
 import { NoteSaver } from '@/notes/store/noteSaver'
@@ -46,9 +47,12 @@ export function openWorkspaceVault(workspace: Workspace): () => void {
   const saver = new NoteSaver(account, { beforeFlush: () => workspace.commitTitle(workspace.isOpen), onStatus })
   workspace.saver = saver
 
+  let isNewInDatabase = false
   const reload = async () => {
-    // The newest notes of a long vault stand in the database alone, and all of them after local storage was cleared.
-    if (readVaultState(account).status !== 'ok') await openVault(account).catch(() => {})
+    // The newest notes of a long vault stand in the database alone, and all of them where local storage is full or empty.
+    if (isNewInDatabase || readVaultState(account).status !== 'ok') await openVault(account).catch(() => {})
+    isNewInDatabase = false
+
     if (!disposed) workspace.follow(readCurrentVault(account), { storageState: readVaultState(account).status })
   }
 
@@ -112,6 +116,11 @@ export function openWorkspaceVault(workspace: Workspace): () => void {
     subscribeVault(account, (vault) => {
       workspace.follow(vault, { storageState: 'ok', saveState: 'ok' })
       followDatabase()
+    }),
+    onOtherTab((news, owner) => {
+      if (news !== 'notes-written' || owner !== accountOf(account) || lease) return
+      isNewInDatabase = true
+      followSoon()
     }),
     useSession.subscribe(({ jid }) => {
       if (accountOf(jid) !== account) accountChanged = true

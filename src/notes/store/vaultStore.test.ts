@@ -1,6 +1,7 @@
 import fc from 'fast-check'
 import { IDBObjectStore } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { tries } from '@/core/testing/tries'
 import { testBrowser } from '@/crypto/testing/browser'
 import type { Note, NotesVault } from '@/notes/store/vaultFormat'
@@ -169,6 +170,25 @@ it('years of notes stand in the database, and survive the loss of local storage'
   const wiped = await newWindow()
   await wiped.openVault(ACCOUNT)
   expect(wiped.readVaultState(ACCOUNT)).toMatchObject({ status: 'ok', vault: { notes: [{ id: 'new' }, {}, {}] } })
+})
+
+it('whoever lost his notes with the database hears of it before he replaces his backup', async () => {
+  const showToast = vi.fn()
+  vi.doMock('@/core/notify/toast', () => ({ showToast }))
+  const page = await writingWindow()
+  const old = [note('a', LONG), note('b', LONG)]
+  for (const vault of [vaultOf(...old), vaultOf(note('new'), ...old)]) {
+    page.writeVault(ACCOUNT, vault)
+    await page.vaultsOnDisk()
+  }
+  await (await newWindow()).openVault(ACCOUNT)
+  expect(showToast).not.toHaveBeenCalled()
+  emptyDatabases()
+  const emptied = await newWindow()
+  for (let times = 0; times < 2; times++) await emptied.openVault(ACCOUNT)
+  expect(bodies(emptied.readVault(ACCOUNT))).toEqual(['new'])
+  expect(showToast).toHaveBeenCalledOnce()
+  vi.doUnmock('@/core/notify/toast')
 })
 
 it('what a closed page left in local storage alone is in the database once the next one may write', async () => {

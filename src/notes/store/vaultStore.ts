@@ -1,6 +1,8 @@
 import type { IDBPDatabase } from 'idb'
 import { signal } from '@/core/signal'
 import { log } from '@/core/log/logger'
+import { showToast } from '@/core/notify/toast'
+import { tellOtherTabs } from '@/core/tabChannel'
 import {
   notesDatabase,
   type NoteRecords,
@@ -70,6 +72,8 @@ interface ReadText {
   status: 'ok' | 'invalid' | 'unsupported'
   vault: NotesVault
   inDatabase: boolean
+  /** Which save of the database it goes with. */
+  save: number
 }
 
 function readText(text: string): ReadText {
@@ -77,11 +81,11 @@ function readText(text: string): ReadText {
   try {
     value = JSON.parse(text)
   } catch {
-    return { status: 'invalid', vault: emptyVault(), inDatabase: false }
+    return { status: 'invalid', vault: emptyVault(), inDatabase: false, save: 0 }
   }
   const { database, ...rest } = (value ?? {}) as { database?: unknown }
   const inDatabase = Number.isSafeInteger(database)
-  return { ...validateVault(inDatabase ? rest : value), inDatabase }
+  return { ...validateVault(inDatabase ? rest : value), inDatabase, save: inDatabase ? (database as number) : 0 }
 }
 
 const hasNotes = ({ notes, trash }: NotesVault) => notes.length + trash.length > 0
@@ -125,6 +129,17 @@ export const isBeingSaved = (account: string): boolean =>
 export const isAnythingUnsaved = (): boolean => vaultWriterLocks.hasPins
 export const ownsVaultWriter = (account: string): boolean => vaultWriterLocks.owns(vaultKey(account))
 
+/** Accounts whose user knows already. */
+const toldOfLoss = new Set<string>()
+
+/** Browsers whose disk is full clear databases and leave local storage. What is left looks like all there ever was. */
+function tellOfLoss(account: string): void {
+  log.error('notes', 'the notes database was emptied')
+  if (toldOfLoss.has(account) || typeof document === 'undefined') return
+  toldOfLoss.add(account)
+  showToast('Браузер стёр часть заметок. Верните их из резервной копии, прежде чем делать новую.', { sticky: true })
+}
+
 /**
  * Reads the database too, and remembers what the stored text stands for: from then on every reading answers at once.
  * Without the database the text alone counts.
@@ -148,6 +163,7 @@ export async function openVault(account: string): Promise<void> {
     if (storedText(key) !== before || saves.get(key) !== savesBefore) continue
     const text = before === null ? undefined : readText(before)
     if (text && text.status !== 'ok') return
+    if (text && text.save > 1 && stored.save === 0) tellOfLoss(key)
     const { vault, ...rest } = stored
     records.set(key, { ...rest, database })
     known.set(key, { text: before, vault: purgeTrash(text ? mergeVaults(vault, text.vault) : vault), opened: true })
@@ -315,6 +331,7 @@ export function writeVault(account: string, vault: NotesVault): WriteStatus {
       // The text stands for what it did before.
       if (status !== 'ok' && seen && known.get(key)?.vault === vault) known.set(key, seen)
       if (!pending.has(key)) vaultWriterLocks.pin(lock, false)
+      tellOtherTabs('notes-written', key) // local storage has nothing new that would tell them
     })
   written.tell(key, vault)
   return 'ok'

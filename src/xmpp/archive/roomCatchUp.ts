@@ -3,6 +3,7 @@ import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { elText } from '@/core/elements'
 import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
+import { keepItem, keepItemAnyway } from '@/core/keptStorage'
 import { log } from '@/core/log/logger'
 import { type ArchiveClock, createArchiveClock } from '@/core/places/archiveClock'
 import { isAnyOpeningAbove, placeByTime } from '@/core/places/messagePlaces'
@@ -51,9 +52,10 @@ async function saveNewestKnown(): Promise<void> {
   saveTimer = undefined
   const saving = [...unsaved]
   if (!(await flushLocalHistoryNow())) return
-  // Where nothing can be stored, the next start reads a little more again.
-  for (const [key, archiveId] of saving)
-    if (writeItem(key, archiveId) && unsaved.get(key) === archiveId) unsaved.delete(key)
+  for (const [key, archiveId] of saving) {
+    if (!writeItem(key, archiveId)) keepItemAnyway(key, archiveId)
+    if (unsaved.get(key) === archiveId) unsaved.delete(key)
+  }
 }
 
 /**
@@ -182,7 +184,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
 function forgetNewestKnown(room: string): void {
   complete.delete(room)
   unsaved.delete(storageKey(room))
-  writeItem(storageKey(room), null)
+  keepItem(storageKey(room), null)
 }
 
 /** Skips rooms without a gap, unless the keys have changed since they were read. */
