@@ -1,5 +1,5 @@
 import { countOf } from '@/core/countOf'
-import { leaveRow } from '@/chat/messages/walkMessages'
+import { leaveRows } from '@/chat/messages/walkMessages'
 import { requestComposerFocus } from '@/chat/text/chatEvents'
 import { confirmAction } from '@/core/ask/confirm'
 import { userErrorText } from '@/core/errorText'
@@ -8,20 +8,20 @@ import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { dropFileOf } from '@/media/outbox/fileOutbox'
-import { deleteMessageForMe, mayModerate, moderateMessage, retractMessage } from '@/xmpp/actions/editAndRetract'
+import { deleteMessagesForMe, mayModerate, moderateMessage, retractMessage } from '@/xmpp/actions/editAndRetract'
 import { dropQueuedText } from '@/xmpp/outbox/textOutbox'
 
 const dropWaitingFile = ({ id, mediaKind }: ChatMessage) => mediaKind === 'videonote' && dropFileOf(id)
 
-function deleteRow(peer: string, message: ChatMessage): void {
-  leaveRow(messageIdentity(message))
-  deleteMessageForMe(peer, message)
+function deleteRows(peer: string, messages: readonly ChatMessage[]): void {
+  leaveRows(new Set(messages.map(messageIdentity)))
+  deleteMessagesForMe(peer, messages)
 }
 
 /** Takes an own message back that never went out; true when nobody else has to delete it. */
 export function withdrawQueuedMessage(peer: string, message: ChatMessage): boolean {
   if (!message.mine || (dropQueuedText(message.id) !== 'queued' && !dropWaitingFile(message))) return false
-  deleteRow(peer, message)
+  deleteRows(peer, [message])
   return true
 }
 
@@ -57,7 +57,7 @@ const RETRACTION_QUESTION = lines(
 
 export async function askToDeleteForMe(peer: string, message: ChatMessage): Promise<void> {
   if (await confirmAction('Удалить сообщение только на этом устройстве?', 'Удалить', { danger: true }))
-    deleteRow(peer, message)
+    deleteRows(peer, [message])
 }
 
 /** An own message is taken back. In a room others can be deleted too, by whoever may moderate it. */
@@ -91,7 +91,7 @@ export async function deleteSelectedForMe({
 }: Pick<BulkDeletion, 'peer' | 'selected'>): Promise<boolean> {
   const question = `Удалить ${countOf(selected.length, ...MESSAGES)} на этом устройстве?`
   if (!selected.length || !(await confirmAction(question, 'Удалить', { danger: true }))) return false
-  for (const message of selected) deleteRow(peer, message)
+  deleteRows(peer, selected)
   return true
 }
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { leaveRow } from '@/chat/messages/walkMessages'
+import { leaveRows } from '@/chat/messages/walkMessages'
 import { currentFocus, returnFocus } from '@/look/overlay/focusOrigin'
 
 test('after messages are deleted by keyboard the nearest one that is left has the focus', async () => {
@@ -9,7 +9,7 @@ test('after messages are deleted by keyboard the nearest one that is left has th
   find('b')!.focus()
   const origin = currentFocus() // as the question keeps it, which has the focus meanwhile
   for (const key of ['b', 'c']) {
-    leaveRow(key)
+    leaveRows(new Set([key]))
     find(key)!.remove()
   }
   returnFocus(origin)

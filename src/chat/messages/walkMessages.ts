@@ -13,12 +13,14 @@ function lastInView(area: Element): Element | undefined {
   return [...area.querySelectorAll(ROW)].findLast((row) => row.getBoundingClientRect().top <= bottom)
 }
 
-/** A message goes: whoever has no pointer goes on at its neighbour. */
-export function leaveRow(key: string): void {
-  const row = document.querySelector(`[data-msg-key="${CSS.escape(key)}"]`)
-  const area = row?.closest('[role="log"]')
-  const next = row && area && (neighbour(area, row, false) ?? neighbour(area, row, true))
-  if (next) leaveFocusTo(next, row)
+/** Messages go: whoever has no pointer goes on below them, or above where nothing is left below. */
+export function leaveRows(keys: ReadonlySet<string>): void {
+  const rows = [...document.querySelectorAll<HTMLElement>(ROW)]
+  const stays = (row: HTMLElement) => !keys.has(row.dataset.msgKey!)
+  let heir = rows.findLast(stays)
+  for (const row of rows.toReversed())
+    if (stays(row)) heir = row
+    else if (heir) leaveFocusTo(heir, row)
 }
 
 /** From the empty field up to the newest message. Whether there is one. */

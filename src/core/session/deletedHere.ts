@@ -11,11 +11,14 @@ interface DeletedHere {
   upTo: number
   /** `messageIdentity` of single messages, the last deleted last; in groups with the archive's id. */
   keys: string[]
+  /** Neighbours that were deleted together: from after the first time up to the second. */
+  stretches: [number, number][]
 }
 
-const MAX_KEYS = 1000
-/** The newest messages of a cleared chat are known by name: the archive may have later times for them. */
-const NAMED_WHEN_CLEARED = 100
+/** Whoever deletes eight single messages of a chat each day gets there in a year, and then sees the oldest again. */
+const MAX_KEYS = 3000
+/** The newest of many neighbours are known by name: the archive may have later times for them. */
+const NAMED = 100
 
 const PREFIX = 'tremzor.deletedHere.v1:'
 const storageKey = (account: string, peer: string) => `${PREFIX}${bareJid(peer)}:${bareJid(account)}`
@@ -24,8 +27,13 @@ const storageKey = (account: string, peer: string) => `${PREFIX}${bareJid(peer)}
 const stored = keptItems('tremzor.deletedHere', PREFIX)
 
 function load(account: string, peer: string): DeletedHere {
-  const { upTo, keys } = recordOf(parseJson(stored.read(storageKey(account, peer)) ?? ''))
-  return { upTo: typeof upTo === 'number' ? upTo : 0, keys: Array.isArray(keys) ? keys : [] }
+  const { upTo, keys, stretches } = recordOf(parseJson(stored.read(storageKey(account, peer)) ?? ''))
+  const isStretch = (entry: unknown): entry is [number, number] => Array.isArray(entry) && entry.length === 2
+  return {
+    upTo: typeof upTo === 'number' ? upTo : 0,
+    keys: Array.isArray(keys) ? keys : [],
+    stretches: Array.isArray(stretches) ? stretches.filter(isStretch) : [],
+  }
 }
 
 const namesInArchive = (message: ChatMessage): string[] =>
@@ -37,11 +45,43 @@ function namesToKeep(message: ChatMessage): string[] {
   return names.length > 0 ? names : [messageIdentity(message)]
 }
 
-/** Keeps these messages, and all up to a time, from coming back. */
-export function rememberDeleted(account: string, peer: string, messages: readonly ChatMessage[], upTo = 0): void {
+/** Messages without one between them that stays, by their times. */
+function neighbours(gone: readonly ChatMessage[], left: readonly ChatMessage[]): ChatMessage[][] {
+  const staying = left.map(({ ts }) => ts).toSorted((a, b) => a - b)
+  const runs: ChatMessage[][] = []
+  let [passed, passedBefore] = [0, -1]
+  for (const message of gone.toSorted((a, b) => a.ts - b.ts)) {
+    while (passed < staying.length && staying[passed]! <= message.ts) passed++
+    if (passed === passedBefore) runs.at(-1)!.push(message)
+    else runs.push([message])
+    passedBefore = passed
+  }
+  return runs
+}
+
+/**
+ * Keeps these messages from coming back, and all up to a time. `left`: what stays in the chat. Many neighbours are kept
+ * away as one stretch of time.
+ */
+export function rememberDeleted(
+  account: string,
+  peer: string,
+  messages: readonly ChatMessage[],
+  { upTo = 0, left }: { upTo?: number; left?: readonly ChatMessage[] } = {},
+): void {
   const known = load(account, peer)
-  const keys = [...known.keys, ...messages.flatMap(namesToKeep)].slice(-MAX_KEYS)
-  stored.write(storageKey(account, peer), JSON.stringify({ upTo: Math.max(known.upTo, upTo), keys }))
+  const stretches = [...known.stretches]
+  let named = messages
+  if (left && messages.length > NAMED)
+    named = neighbours(messages, left).flatMap((run) => {
+      const [from, to] = [run[0]!.ts, run.at(-NAMED)?.ts ?? 0]
+      if (to <= from) return run
+      stretches.push([from, to])
+      return run.filter(({ ts }, index) => ts === from || index >= run.length - NAMED)
+    })
+  const keys = [...known.keys, ...named.flatMap(namesToKeep)].slice(-MAX_KEYS)
+  const next: DeletedHere = { upTo: Math.max(known.upTo, upTo), keys, stretches }
+  stored.write(storageKey(account, peer), JSON.stringify(next))
 }
 
 /**
@@ -49,9 +89,10 @@ export function rememberDeleted(account: string, peer: string, messages: readonl
  * meanwhile, and isn't fetched yet, must still arrive. `lastTs` stands in while no message is loaded.
  */
 export function rememberCleared(account: string, peer: string, messages: readonly ChatMessage[], lastTs = 0): void {
-  const named = messages.slice(-NAMED_WHEN_CLEARED)
+  const named = messages.slice(-NAMED)
   const oldest = named.find(({ receipt }) => receipt !== 'sending' && receipt !== 'failed')
-  rememberDeleted(account, peer, named, Math.min(named.length ? (oldest?.ts ?? 0) : lastTs, serverNow()))
+  const upTo = Math.min(named.length ? (oldest?.ts ?? 0) : lastTs, serverNow())
+  rememberDeleted(account, peer, named, { upTo })
 }
 
 /** By what names single messages were deleted, for a device that can't decrypt the archive's copies. */
@@ -62,9 +103,11 @@ export const clearedUpTo = (account: string, peer: string): number => load(accou
 
 /** Messages from the archive, less those that were deleted here. */
 export function withoutDeletedHere(account: string, peer: string, archived: readonly ChatMessage[]): ChatMessage[] {
-  const { upTo, keys } = load(account, peer)
+  const { upTo, keys, stretches } = load(account, peer)
   const deleted = new Set(keys)
-  const isDeleted = (message: ChatMessage) =>
+  const isNamed = (message: ChatMessage) =>
     [messageIdentity(message), ...namesInArchive(message)].some((name) => deleted.has(name))
-  return archived.filter((message) => !(upTo && message.ts <= upTo) && !(deleted.size > 0 && isDeleted(message)))
+  const isWithin = ({ ts }: ChatMessage) =>
+    (upTo > 0 && ts <= upTo) || stretches.some(([from, to]) => ts > from && ts <= to)
+  return archived.filter((message) => !isWithin(message) && !(deleted.size > 0 && isNamed(message)))
 }

@@ -175,20 +175,23 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       showInChatList(peer, next.at(-1))
     },
 
-    deleteMessageLocal(peer, target) {
+    deleteMessageLocal: (peer, target) => get().deleteMessagesLocal(peer, [target]),
+    deleteMessagesLocal(peer, targets) {
       const chat = conversation(peer)
       if (!chat) return
       const { account, list } = chat
-      const message = findSameIdentity(list, target)
-      if (!mayForget(peer, messageIds(message ?? target), 'Message deletion deferred')) return
-      if (target.mine) dropQueuedText(target.id)
-      if (!message) return
-      rememberDeleted(account, peer, [message])
-      const left = list.filter((other) => other !== message)
+      const known = targets.map((target) => findSameIdentity(list, target) ?? target)
+      if (!mayForget(peer, known.flatMap(messageIds), 'Message deletion deferred')) return
+      for (const target of targets) if (target.mine) dropQueuedText(target.id)
+      const asked = new Set(known)
+      const gone = list.filter((message) => asked.has(message))
+      if (gone.length === 0) return
+      const left = list.filter((message) => !asked.has(message))
+      rememberDeleted(account, peer, gone, { left })
       chat.store(left)
       const last = left.at(-1)
       if (!last) get().touchContact(peer, '', serverNow())
-      else if (message === list.at(-1)) showAsLast(peer, last)
+      else if (asked.has(list.at(-1)!)) showAsLast(peer, last)
     },
 
     clearChat(peer) {

@@ -18,7 +18,7 @@ test('a chat that was cleared and removed stays so after a crash', async () => {
   emptyDatabases()
   const first = await openPage()
   const browserDies = localStorageOnDisk()
-  first.rememberDeleted(me, boris, [], 5000)
+  first.rememberDeleted(me, boris, [], { upTo: 5000 })
   first.hideChat(me, boris, { at: 5000 })
   await untilInDatabase('tremzor.deletedHere', '5000')
   await untilInDatabase('tremzor.noReturn', '5000')
@@ -37,7 +37,7 @@ test('where local storage is full, a chat that was cleared and removed stays so,
     throw new DOMException('full', 'QuotaExceededError')
   })
   const first = await openPage()
-  first.rememberDeleted(me, boris, [], 5000)
+  first.rememberDeleted(me, boris, [], { upTo: 5000 })
   first.hideChat(me, boris, { at: 5000 })
   await untilInDatabase('tremzor.deletedHere', '5000')
   await untilInDatabase('tremzor.noReturn', '5000')
@@ -47,4 +47,23 @@ test('where local storage is full, a chat that was cleared and removed stays so,
     await next.decisionsRestored()
     expect([next.clearedUpTo(me, boris), next.hiddenChatMarker(me, boris)]).toEqual([5000, { at: 5000 }])
   }
+})
+
+test('of thousands that were deleted together none comes back, and what was left or is written later does', async () => {
+  localStorage.clear()
+  const { rememberDeleted, withoutDeletedHere } = await openPage()
+  const chat = Array.from({ length: 5000 }, (_, n) => ({
+    id: `m${n}`,
+    from: n % 2 ? me : boris,
+    to: n % 2 ? boris : me,
+    body: '',
+    ts: 1000 + Math.floor(n / 3) * 1000, // a room tells whole seconds
+    mine: n % 2 === 1,
+  }))
+  const stays = new Set([chat[0]!, chat[1000]!, chat[1001]!, chat[4000]!])
+  const gone = chat.filter((message) => !stays.has(message))
+  rememberDeleted(me, boris, gone, { left: [...stays] })
+  const later = { ...chat[0]!, id: 'later', ts: chat.at(-1)!.ts + 1 }
+  expect(withoutDeletedHere(me, boris, [...chat, later])).toEqual([...stays, later])
+  expect(localStorage.getItem(`tremzor.deletedHere.v1:${boris}:${me}`)!.length).toBeLessThan(20_000)
 })

@@ -104,6 +104,7 @@ export interface MessageOperations {
   applyMessageCorrection: (peer: string, message: ChatMessage, body: string, editId?: string) => void
   markMessageRetracted: (peer: string, message: ChatMessage, removalId?: string) => void
   deleteMessageLocal: (peer: string, message: ChatMessage) => void
+  deleteMessagesLocal: (peer: string, messages: readonly ChatMessage[]) => void
   clearChat: (peer: string) => void
 }
 

@@ -25,8 +25,12 @@ export const leaveFocusTo = (heir: Element, row: Element): unknown => heirs.set(
 
 /** What stands in its place now. */
 function successorOf(element: Element | null): Element | null {
+  const gone = new Set<Element>()
   let at = element
-  while (at && !at.isConnected) at = heirs.get(at) ?? null
+  while (at && !at.isConnected && !gone.has(at)) {
+    gone.add(at)
+    at = heirs.get(at) ?? null
+  }
   return at
 }
 
@@ -36,7 +40,7 @@ export function returnFocus(origin: FocusOrigin): void {
     if (document.activeElement && document.activeElement !== document.body) return
     for (let at: FocusOrigin | undefined = origin; at; at = at.earlier) {
       const element = successorOf(at.element)
-      if (!(element instanceof HTMLElement) || element === document.body) continue
+      if (!(element instanceof HTMLElement) || !element.isConnected || element === document.body) continue
       element.focus({ preventScroll: true })
       return
     }

@@ -45,10 +45,10 @@ export function retractMessage(to: string, { id }: ChatMessage): void {
   requireOutbox().change(peer, { kind: 'retract', targetId: id }, timeOfNew(peer))
 }
 
-/** Removes the message on this device only. */
-export function deleteMessageForMe(peer: string, message: ChatMessage): void {
-  useSession.getState().deleteMessageLocal(peer, message)
-  log.info('msg', 'delete local only', { peer, messageId: message.id })
+/** Removes the messages on this device only. */
+export function deleteMessagesForMe(peer: string, messages: readonly ChatMessage[]): void {
+  useSession.getState().deleteMessagesLocal(peer, messages)
+  log.info('msg', 'delete local only', { peer, count: messages.length, messageId: messages[0]?.id })
 }
 
 function moderationError(error: unknown): string {
