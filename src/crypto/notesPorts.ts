@@ -28,6 +28,6 @@ export const notesVault = ports({
   flushVault: (_account: string): Promise<WriteStatus> => Promise.resolve('ok'),
   /** One window at a time writes an account's notes. */
   acquireVaultWriter: (_account: string): Promise<WriterRole> => Promise.resolve({ status: 'unavailable' }),
-  mergeVaults: (current: NotesVault, _incoming: NotesVault): NotesVault => current,
+  mergeBackup: (current: NotesVault, _backup: NotesVault): NotesVault => current,
   writeVault: (_account: string, _vault: NotesVault): Promise<WriteStatus> => Promise.resolve('error'),
 })

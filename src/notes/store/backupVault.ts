@@ -1,7 +1,7 @@
 import { connectPorts } from '@/core/ports'
 import { wait } from '@/core/wait'
 import { notesVault } from '@/crypto/notesPorts'
-import { mergeVaults } from '@/notes/store/mergeVaults'
+import { mergeBackup } from '@/notes/store/mergeVaults'
 import { flushVault, flushZozazudNow } from '@/notes/store/noteSaver'
 import { type NotesVault, validateVault } from '@/notes/store/vaultFormat'
 import {
@@ -33,7 +33,7 @@ export async function plugNotesVault(account: string): Promise<void> {
       },
       flushVault: (of) => Promise.resolve(flushVault(of)),
       acquireVaultWriter,
-      mergeVaults: (current, incoming) => mergeVaults(current as NotesVault, incoming as NotesVault),
+      mergeBackup: (current, backup) => mergeBackup(current as NotesVault, backup as NotesVault),
       writeVault: async (of, vault) => {
         const status = writeVault(of, vault as NotesVault)
         return status === 'ok' ? vaultOnDisk(of) : status

@@ -1,7 +1,7 @@
 import fc from 'fast-check'
 import { expect, it } from 'vitest'
 import { tries } from '@/core/testing/tries'
-import { mergeVaults } from '@/notes/store/mergeVaults'
+import { mergeBackup, mergeVaults } from '@/notes/store/mergeVaults'
 import { type Note, type NotesVault, type TrashedNote, validateVault } from '@/notes/store/vaultFormat'
 
 const note = (body: string, updated: number, id = 'x'): Note => ({ id, title: 'План', body, updated })
@@ -39,6 +39,18 @@ it.each([
   ],
 ])('%s', (_what, a, b, result) => {
   expect(shown(mergeVaults(a, b))).toEqual(result)
+})
+
+it.each([
+  ['changed', vault([note('Испорчено', 50)]), ['План: Испорчено']],
+  ['deleted', vault([], [trashed('Испорчено', 50, 60)]), []],
+])('what a backup says of a note that was %s since lies in the trash, once', (_what, current, notes) => {
+  const backup = vault([note('Дневник', 5), note('Прежняя', 5, 'y')])
+  const merged = mergeBackup(current, backup, 100)
+  expect(shown(merged).notes).toEqual([...notes, 'План: Прежняя'])
+  expect(merged.trash[0]).toMatchObject({ title: 'План (конфликт)', body: 'Дневник', deletedAt: 100 })
+  expect(validateVault(merged).status).toBe('ok')
+  expect(mergeBackup(merged, backup, 200)).toEqual(merged)
 })
 
 it('a copy has the same id on every device', () => {

@@ -35,6 +35,25 @@ export function conflictCopies(taken: Set<string>) {
   }
 }
 
+/** What a note says, under whichever id and title its copies have. */
+const saying = ({ id, title, body }: Note) =>
+  JSON.stringify([id.slice(0, 80).split(':conflict:', 1)[0], title.replace(/ \(конфликт\)$/, ''), body])
+
+/**
+ * Merges a backup into the vault. What its notes say and the newer ones don't goes into the trash, as of today: the
+ * backup may be wanted for just that.
+ */
+export function mergeBackup(current: NotesVault, backup: NotesVault, now = Date.now()): NotesVault {
+  const merged = mergeVaults(current, backup)
+  const all = [...merged.notes, ...merged.trash]
+  const said = new Set(all.map(saying))
+  const trash = new Map<string, TrashedNote>()
+  const keepCopy = conflictCopies(new Set(all.map(({ id }) => id)))
+  for (const note of backup.notes)
+    if (!said.has(saying(note))) keepCopy(trash, { ...note, deletedAt: Math.max(now, note.updated) })
+  return { ...merged, trash: [...trash.values(), ...merged.trash] }
+}
+
 /** Makes one vault of two. Of a true conflict both versions stay, one of them as a copy. */
 export function mergeVaults(a: NotesVault, b: NotesVault): NotesVault {
   const keepCopy = conflictCopies(new Set([a.notes, b.notes, a.trash, b.trash].flat().map(({ id }) => id)))
