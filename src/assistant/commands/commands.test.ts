@@ -49,6 +49,8 @@ test.each<[said: string, intent: object | null]>([
   ['таймер чай 5 минут', timer(300, 'чай')],
   ['таймер яйца всмятку двадцать пять секунд', timer(25, 'яйца всмятку')],
   ['таймер двести минут', invalid(BAD_DURATION)],
+  ['поставь таймер в 8 часов', invalid(BAD_DURATION)],
+  ['таймер таблетки в 8', invalid(BAD_DURATION)],
   ['таймер 2 часа 1 час', invalid(BAD_DURATION)],
   ['удали таймер чай', { kind: 'timer-cancel', name: 'чай' }],
   ['таймер на 0 минут', invalid(BAD_DURATION)],
