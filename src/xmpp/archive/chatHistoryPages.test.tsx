@@ -217,3 +217,21 @@ test('nobody but the archive that was asked can answer', async () => {
   await readBackwards()
   expect(bodies()).toEqual([])
 })
+
+test('pages that were read while another tab had the keys are read again once this one has them', async () => {
+  const open = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
+  let hasKeys = false
+  plug(encryption.isReady, () => hasKeys)
+  plug(encryption.decryptMessage, (message) => Promise.resolve(hasKeys ? open(message) : null))
+  archive.messages = Array.from({ length: 130 }, (_, n) => said(n % 2 ? anna : boris, `m${n}`))
+  const readable = () => messagesWith(boris).filter(({ omemoError }) => !omemoError).length
+  await ensureChatHistoryLoaded(boris)
+  await loadOlderChatHistory(boris)
+  await ensureChatHistoryLoaded(boris)
+  expect(readable()).toBe(0)
+  hasKeys = true
+  await ensureChatHistoryLoaded(boris)
+  expect([readable(), messagesWith(boris).length]).toEqual([80, 80])
+  await readBackwards()
+  expect(bodies()).toEqual(archive.messages.map(({ attrs }) => attrs.id))
+})

@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -69,6 +70,9 @@ const NOTHING: HistoryPage = { messages: [], complete: false, count: 0, added: [
 
 /** Running queries by chat. */
 const chatHistoryQueries = new Map<string, ArchiveOwner>()
+
+/** Chats whose pages were read before this tab had the keys: another one had them. */
+const readWithoutKeys = perAccount(() => new Set<string>())
 
 export const isHistoryQueryCurrent = (chat: string): boolean => chatHistoryQueries.get(bareJid(chat))?.current === true
 
@@ -261,6 +265,7 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
         .getState()
         .setMamMeta(chat, { mamLoaded: true, mamComplete: complete, mamFirstId: firstId, mamFirstPlace: firstPlace })
     if (!group && isArchiveCatchUpActive()) notePageAbove(chat, { messages, added, complete, firstPlace })
+    if (!encryption.isReady()) readWithoutKeys().add(chat)
     const count = found.count ?? found.items.length
     log.info('mam', 'query done', {
       peer: chat,
@@ -296,10 +301,27 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
   }
 }
 
-/** Reads the newest page of a chat that hasn't been read yet. */
+/** Reads a chat's pages once more, down to where it was read. */
+async function readAgainWithKeys(chat: string): Promise<void> {
+  const contact = contactOf(chat)
+  const oldest = contact?.mamFirstId
+  const options = { group: isRoom(contact), keepCursor: true }
+  readWithoutKeys().delete(chat)
+  try {
+    let page = await fetchMamHistory(chat, options)
+    while (oldest && page.firstId && !page.complete && !page.archiveIds.includes(oldest))
+      page = await fetchMamHistory(chat, { ...options, beforeId: page.firstId, beforePlace: page.firstPlace })
+  } catch {
+    readWithoutKeys().add(chat) // logged there; whoever opens the chat tries again
+  }
+}
+
+/** Reads the newest page of a chat that hasn't been read yet, or all of what was read without the keys. */
 export async function ensureChatHistoryLoaded(chat: string): Promise<void> {
   const contact = contactOf(chat)
-  if (isHistoryQueryCurrent(chat) || contact?.mamLoaded) return
+  if (isHistoryQueryCurrent(chat)) return
+  if (contact?.mamLoaded && encryption.isReady() && readWithoutKeys().has(chat)) return readAgainWithKeys(chat)
+  if (contact?.mamLoaded) return
   await fetchMamHistory(chat, { group: isRoom(contact) }).catch(() => {}) // logged there; scrolling up tries again
 }
 
