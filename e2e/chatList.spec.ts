@@ -169,7 +169,7 @@ test('the list keeps the width that the user gave it, and cuts no name', async (
   expect(await title.evaluate((element) => element.scrollWidth - element.clientWidth)).toBe(0)
 })
 
-test('a wallpaper is made smaller, and one without room leaves all settings as they were', async ({ people }) => {
+test('a wallpaper is made smaller, and has room where local storage is full', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
   const page = await anna.opens()
   await signIn(page, anna)
@@ -192,33 +192,34 @@ test('a wallpaper is made smaller, and one without room leaves all settings as t
     await menuItem('Фон чата…')
     await (await chooser).setFiles({ name: 'sea.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(picture) })
   }
-  const stored = () => page.evaluate(() => localStorage.getItem('tremzorchat-chat-prefs') ?? '')
-
-  await chooseWallpaper(100)
-  await expect.poll(stored).toContain('data:image/webp;base64,')
-  const address = /data:image[^"]*/.exec(await stored())![0]
-  const width = await page.evaluate(async (source) => {
-    const image = new Image()
-    image.src = source
-    await image.decode()
-    return image.naturalWidth
-  }, address)
-  expect(width).toBe(1920)
+  const picture = () =>
+    page.locator('.chat-area').evaluate(async (area) => {
+      const source = /"(blob:[^"]+)"/.exec(getComputedStyle(area).backgroundImage)?.[1]
+      if (!source) return undefined
+      const image = new Image()
+      image.src = source
+      await image.decode()
+      return { source, width: image.naturalWidth }
+    })
 
   await page.evaluate(() => {
-    localStorage.setItem('spare', 'x'.repeat(1000))
-    for (let size = 2 ** 22; size >= 1024; size /= 2) {
+    for (let size = 2 ** 22; size >= 1; size /= 2) {
       try {
         for (let n = 0; ; n++) localStorage.setItem(`filler ${size} ${n}`, 'x'.repeat(size))
       } catch {
         // no room for one more of this size
       }
     }
-    localStorage.removeItem('spare')
   })
+  await page.getByRole('button', { name: boris.name }).click()
+  await chooseWallpaper(100)
+  await expect.poll(picture).toMatchObject({ width: 1920 })
+  const first = await picture()
   await chooseWallpaper(4000)
-  await expect(page.getByText('Не хватило места для фона. Выберите картинку поменьше.')).toBeVisible()
-  await menuItem('В архив')
-  await expect.poll(stored).toContain('"archived":true')
-  expect(await stored()).toContain(address)
+  await expect.poll(async () => (await picture())?.source).not.toBe(first!.source)
+  await page.reload()
+  await page.getByRole('button', { name: boris.name }).click()
+  await expect.poll(picture).toMatchObject({ width: 1920 })
+  await menuItem('Убрать фон')
+  await expect.poll(picture).toBeUndefined()
 })

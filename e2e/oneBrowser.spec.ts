@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
 import { enterAccount, signIn, signInWithKeys, untilRemembered } from './support/signIn'
 
@@ -55,4 +56,27 @@ test('two people in the tabs of one browser: each leaves alone, keeps what he ty
   await enterAccount(hers, anna)
   await openChat(hers, clara)
   await expect(field(hers)).toHaveValue('Борису пока не говори')
+})
+
+test('a second tab of one person shows what came once the first one, which had the keys, is closed', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [first, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signInWithKeys(first, anna), signInWithKeys(there, boris)])
+  await untilRemembered(first)
+  await openChat(there, anna)
+  await field(there).fill('Привет')
+  await there.getByRole('button', { name: 'Отправить' }).click()
+  await confirmDevices(there)
+  const text = (page: Page) => page.getByRole('log', { name: 'Сообщения' }).getByText('Привет')
+  await openChat(first, boris)
+  await expect(text(first)).toBeVisible()
+
+  const second = await opensTab(first)
+  await openChat(second, boris)
+  await expect(second.getByText('Нет сообщений – напишите первым')).toBeVisible()
+  await first.close()
+  await second.evaluate(() => window.dispatchEvent(new Event('focus'))) // as when he comes back to it
+  await expect(text(second)).toBeVisible()
 })

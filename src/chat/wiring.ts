@@ -5,6 +5,7 @@ import { loadHintProverbs } from '@/chat/composer/pickHintProverb'
 import { clearAllChatDrafts } from '@/chat/drafts/chatDrafts'
 import { clearPendingAttachments } from '@/chat/drafts/pendingAttachments'
 import { forgetSignalDrafts } from '@/chat/drafts/signalDrafts'
+import { moveWallpapers } from '@/chat/menus/keptWallpapers'
 import { loadRequestedDevices } from '@/chat/menus/ContactDevices'
 import { afterStart } from '@/core/afterStart'
 import { loadAhead } from '@/look/controls/Late'
@@ -19,5 +20,6 @@ export function wireChats(): void {
   isPlainChatMode.connect(plainModeOf)
   readerCame.subscribe(tellReaderCame)
   afterStart.join(loadHintProverbs)
+  afterStart.join(moveWallpapers)
   afterStart.join(() => loadAhead(loadRequestedDevices)) // also wanted offline
 }

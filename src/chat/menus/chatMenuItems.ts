@@ -2,6 +2,7 @@ import { type MenuAnchor, patchChatScreen } from '@/chat/chatScreenStore'
 import { exportChatLog } from '@/chat/menus/chatLogDump'
 import { clearChatHistory } from '@/chat/menus/clearChats'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
+import { removeWallpaper } from '@/chat/menus/keptWallpapers'
 import { chooseWallpaper } from '@/chat/menus/wallpaper'
 import { openPromptDialog } from '@/core/ask/prompt'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
@@ -80,7 +81,7 @@ export function chatContextMenuItems(jid: string, anchor?: MenuAnchor): ContextM
         }),
     },
     { id: 'wallpaper', label: 'Фон чата…', icon: 'image', onClick: () => void chooseWallpaper(jid) },
-    { id: 'wallpaper-clear', label: 'Убрать фон', icon: 'close', onClick: () => prefs.setWallpaper(jid, null) },
+    { id: 'wallpaper-clear', label: 'Убрать фон', icon: 'close', onClick: () => removeWallpaper(jid) },
     { id: 'geo', label: 'Связь GPS', icon: 'globe', onClick: () => openGeoMap(jid) },
     {
       id: 'chat-log',

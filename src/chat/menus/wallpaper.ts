@@ -1,5 +1,4 @@
-import { toBase64 } from '@/core/bytes'
-import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { keepWallpaper } from '@/chat/menus/keptWallpapers'
 import { showToast } from '@/core/notify/toast'
 import { canReadCanvas } from '@/look/canvas/canReadCanvas'
 
@@ -7,7 +6,7 @@ const MAX_BYTES = 2_500_000
 /** Longest side in px: no window shows more of it. */
 const MAX_SIDE = 1920
 
-/** Wallpapers share the small local storage with all other settings. GIF and WebP may move, so they stay as they are. */
+/** GIF and WebP may move, so they stay as they are. */
 async function shrinkPicture(file: Blob): Promise<Blob> {
   if ((file.type !== 'image/jpeg' && file.type !== 'image/png') || !canReadCanvas()) return file
   const picture = await createImageBitmap(file)
@@ -17,10 +16,6 @@ async function shrinkPicture(file: Blob): Promise<Blob> {
   picture.close()
   const smaller = await canvas.convertToBlob({ type: 'image/webp', quality: 0.82 })
   return smaller.size < file.size ? smaller : file
-}
-
-async function dataAddress(blob: Blob): Promise<string> {
-  return `data:${blob.type};base64,${toBase64(new Uint8Array(await blob.arrayBuffer()))}`
 }
 
 function pickPicture(): Promise<File | undefined> {
@@ -42,9 +37,9 @@ export async function chooseWallpaper(jid: string): Promise<void> {
     showToast('Файл фона до ~2.5 МБ (сжимайте картинку)')
     return
   }
-  const picture = await dataAddress(await shrinkPicture(file).catch(() => file))
+  const picture = await shrinkPicture(file).catch(() => file)
   try {
-    useChatPrefs.getState().setWallpaper(jid, picture)
+    await keepWallpaper(jid, picture)
   } catch {
     showToast('Не хватило места для фона. Выберите картинку поменьше.')
   }

@@ -16,7 +16,7 @@ export interface ChatPrefEntry {
   /** −1 means for ever. */
   muteUntil?: number
   nickname?: string
-  /** A picture as a data address. */
+  /** What stands for the picture behind it, null for none; in earlier versions the picture as a data address. */
   wallpaper?: string | null
   archived?: true
   /** The user has written to this person; false once he removed him from his contacts. */
@@ -44,8 +44,13 @@ const KINDS: Readonly<Record<keyof ChatPrefEntry, 'number' | 'string' | 'boolean
   lasting: 'boolean',
 }
 
-/** Pictures are too large for the second copy. */
-export const COPIED_FIELDS = (Object.keys(KINDS) as (keyof ChatPrefEntry)[]).filter((name) => name !== 'wallpaper')
+/** Every field, also what isn't set: a sound that was switched on again stays on. */
+export function copiedEntry(entry: ChatPrefEntry): ChatPrefEntry {
+  const names = Object.keys(KINDS) as (keyof ChatPrefEntry)[]
+  // The pictures that earlier versions had there are too large for a copy.
+  const isCopied = (name: keyof ChatPrefEntry) => name !== 'wallpaper' || !entry.wallpaper?.startsWith('data:')
+  return Object.fromEntries(names.filter(isCopied).map((name) => [name, entry[name]]))
+}
 
 /** A stored entry without the fields that hold something else than they should. */
 export const soundEntry = (stored: object): ChatPrefEntry =>

@@ -162,16 +162,6 @@ test('a burst of changes is written twice, and leaving the page writes what wait
   expect(stored().state).toEqual({ byJid: { 'a@a.test': { lastTs: 51 } }, folders: [], vpnBannerHideUntil: null })
 })
 
-test('a picture too large for the storage is refused and harms nothing else', async () => {
-  smallStorage(1000)
-  const prefs = await startedPrefs()
-  prefs().setWallpaper('a@a.test', 'data:image/png;base64,AA')
-  expect(() => prefs().setWallpaper('a@a.test', `data:${'A'.repeat(1000)}`)).toThrow('full')
-  vi.advanceTimersByTime(200)
-  prefs().setMute('a@a.test', -1)
-  expect(stored().state.byJid).toEqual({ 'a@a.test': { wallpaper: 'data:image/png;base64,AA', muteUntil: -1 } })
-})
-
 test('stored chats and folders are mended, a record of another version is left alone', async () => {
   const folders = [
     { id: 1, name: '', jids: ['A@a.test/x', 5, ''] },

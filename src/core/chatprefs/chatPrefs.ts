@@ -4,7 +4,7 @@ import {
   isChatPinned,
   type ChatFolder,
   type ChatPrefEntry,
-  COPIED_FIELDS,
+  copiedEntry,
   soundEntry,
   withoutFuture,
 } from '@/core/chatprefs/chatPrefEntry'
@@ -59,7 +59,6 @@ export interface ChatPrefsState extends ChatPrefsFields, FolderOperations {
   /** Until a time in milliseconds; −1 or 0 for ever, nothing unmutes. */
   setMute: (jid: string, until?: number | null) => void
   setNickname: (jid: string, name: string) => void
-  /** Throws when the storage has no room for the picture; the former one then stays. */
   setWallpaper: (jid: string, picture: string | null | undefined) => void
   setArchived: (jid: string, archived: boolean) => void
   toggleArchive: (jid: string) => void
@@ -92,7 +91,7 @@ function loadFields(): ChatPrefsFields {
 }
 
 /** A muted chat mustn't ring after a crash. */
-const DECIDED = ['pinned', 'pinOrder', 'muteUntil', 'nickname', 'archived', 'wroteTo'] as const
+const DECIDED = ['pinned', 'pinOrder', 'muteUntil', 'nickname', 'archived', 'wroteTo', 'wallpaper'] as const
 let hasDecided = false
 /** Local storage was full: the second copy alone has the newest. */
 let wasRefused = false
@@ -172,17 +171,7 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
     },
     setMute: (jid, until) => patch(jid, { muteUntil: until == null ? undefined : until === 0 ? -1 : until }),
     setNickname: (jid, name) => patch(jid, { nickname: name.trim() || undefined }),
-    setWallpaper(jid, picture) {
-      const { byJid } = state()
-      set({ byJid: withPatch(jid, { wallpaper: picture || null }) })
-      try {
-        writes.writeNow()
-      } catch (error) {
-        // Kept in memory, a picture too large for the storage would make every later write fail too.
-        set({ byJid })
-        throw error
-      }
-    },
+    setWallpaper: (jid, picture) => patch(jid, { wallpaper: picture || null }),
     setArchived: (jid, archived) => patch(jid, { archived: archived || undefined }),
     toggleArchive: (jid) => patch(jid, { archived: !entryOf(jid).archived || undefined }),
     isMuted: (jid) => isChatMuted(entryOf(jid)),
@@ -212,9 +201,7 @@ const decisions = decisionCopy<Pick<ChatPrefsFields, 'byJid' | 'folders'> & { re
   STORAGE_KEY,
   () => {
     const { byJid, folders, reader } = useChatPrefs.getState()
-    // Of every chat, also what isn't set: a sound that was switched on again stays on.
-    const copied = (entry: ChatPrefEntry) => Object.fromEntries(COPIED_FIELDS.map((name) => [name, entry[name]]))
-    const entries = Object.entries(byJid).map(([jid, entry]) => [jid, copied(entry)])
+    const entries = Object.entries(byJid).map(([jid, entry]) => [jid, copiedEntry(entry)])
     return { byJid: Object.fromEntries(entries), folders, reader }
   },
   ({ byJid, folders, reader = useChatPrefs.getState().reader }) => {

@@ -1,4 +1,4 @@
-import { readStoredList, writeStoredList } from '@/core/storedList'
+import { readStoredList, keepStoredList } from '@/core/storedList'
 import { notifyLinkPairListeners } from '@/link/pairing/pairCache'
 
 /* A code links this device at once, and the other one when somebody there accepts it. Until then the pair may be a typo. */
@@ -11,14 +11,14 @@ export const isPairAwaited = (pair: { fingerprint: string } | null): boolean =>
   pair !== null && readStoredList(KEY).includes(pair.fingerprint)
 
 export function awaitPair({ fingerprint }: { fingerprint: string }): void {
-  writeStoredList(KEY, [...readStoredList(KEY), fingerprint].slice(-KEPT))
+  keepStoredList(KEY, [...readStoredList(KEY), fingerprint].slice(-KEPT))
   notifyLinkPairListeners()
 }
 
 export function notePairAnswered({ fingerprint }: { fingerprint: string }): void {
   const awaited = readStoredList(KEY)
   if (!awaited.includes(fingerprint)) return
-  writeStoredList(
+  keepStoredList(
     KEY,
     awaited.filter((other) => other !== fingerprint),
   )

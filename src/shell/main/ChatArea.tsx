@@ -1,8 +1,8 @@
 import { type CSSProperties, type TouchEvent, useMemo } from 'react'
 import { useFileDrop } from '@/chat/composer/useFileDrop'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
+import { useWallpaper } from '@/chat/menus/keptWallpapers'
 import { OpenChatView } from '@/chat/open/OpenChatView'
-import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { hapticLight } from '@/core/mobile/haptics'
 import { createSwipeDetector } from '@/core/mobile/swipe'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -21,7 +21,7 @@ export function ChatArea({ account }: { account: string }) {
 }
 
 /** A picture under a veil that keeps the texts on it readable. */
-function wallpaperStyle(wallpaper: string | null | undefined): CSSProperties | undefined {
+function wallpaperStyle(wallpaper: string | undefined): CSSProperties | undefined {
   if (!wallpaper) return undefined
   if (!/^(data:|http|blob:)/.test(wallpaper)) return { backgroundImage: wallpaper }
   const veil = 'linear-gradient(rgba(var(--black-rgb), 0.55), rgba(var(--black-rgb), 0.72))'
@@ -52,7 +52,7 @@ function useSwipeBack() {
 const joinFromInvite = (message: ChatMessage) => void joinCabinFromInvite(message)
 
 function ActiveChat({ account, contact }: { account: string; contact: Contact }) {
-  const wallpaper = useChatPrefs((prefs) => prefs.get(contact.jid).wallpaper)
+  const wallpaper = useWallpaper(contact.jid)
   const { over, handlers } = useFileDrop((files) => takeDroppedFiles(contact.jid, files))
   return (
     <div className="chat-area" style={wallpaperStyle(wallpaper)} {...handlers} {...useSwipeBack()}>
