@@ -179,6 +179,21 @@ test('whoever signs out during a registration gets no pushes afterwards', async 
   expect(sent).toHaveLength(1)
 })
 
+test('whoever signs out on a dead connection gets no pushes in this browser', async () => {
+  const unsubscribe = vi.fn(() => Promise.resolve(true))
+  const pushManager = { getSubscription: () => Promise.resolve({ unsubscribe }) }
+  vi.stubGlobal('navigator', { serviceWorker: { getRegistration: () => Promise.resolve({ pushManager }) } })
+  const client = clientNow()
+  await disableServerPush()
+  expect(unsubscribe).not.toHaveBeenCalled()
+  client.iqCaller.request = () => Promise.reject(new Error('disconnected'))
+  await disableServerPush()
+  setXmpp(null)
+  await disableServerPush()
+  vi.unstubAllGlobals()
+  expect(unsubscribe).toHaveBeenCalledTimes(2)
+})
+
 test.each([
   ['https://fcm.googleapis.com/fcm/send/x', true],
   ['https://fcm.googleapis.com:443/x', true],

@@ -1,6 +1,6 @@
 /* XEP-0357: Push Notifications */
 
-import { errorText } from '@/core/errorText'
+import { conditionOf, errorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
@@ -49,10 +49,16 @@ export async function enableServerPush(context = currentPushContext()): Promise<
   }
 }
 
+/** Without an answer the server goes on: then its pushes must reach nobody here. Others subscribe anew as they connect. */
+async function endBrowserSubscription(): Promise<void> {
+  const registration = await navigator.serviceWorker?.getRegistration()
+  await (await registration?.pushManager?.getSubscription())?.unsubscribe()
+}
+
 /** The user signs out: his messages are no longer this device's business. */
 export async function disableServerPush(): Promise<void> {
   const context = currentPushContext()
-  if (!context) return
+  if (!context) return endBrowserSubscription()
   context.retired = true
   clearPushRetry(context)
   try {
@@ -61,6 +67,7 @@ export async function disableServerPush(): Promise<void> {
     log.info('push', 'server push disabled')
   } catch (error) {
     log.warn('push', 'disable failed', error)
+    if (!conditionOf(error)) await endBrowserSubscription()
   }
 }
 
