@@ -1,5 +1,5 @@
 import { decisionCopy } from '@/core/decisionCopy'
-import { readItem, refusedItems, writeItem } from '@/core/storedItem'
+import { holdItem, readItem, storeHeldItems, writeItem } from '@/core/storedItem'
 
 /*
  * Items of local storage that somebody made here and would miss after a crash. They share one second copy, apart from
@@ -12,7 +12,7 @@ const changed = new Set<string>()
 function putBack(key: string, newValue: string | null): void {
   const oldValue = readItem(key)
   if (changed.has(key) || oldValue === newValue) return
-  if (!writeItem(key, newValue) && newValue !== null) refusedItems.set(key, newValue)
+  holdItem(key, newValue)
   // Whoever has read the older one follows, as when another tab writes.
   window.dispatchEvent(new StorageEvent('storage', { key, oldValue, newValue, storageArea: localStorage }))
 }
@@ -23,18 +23,13 @@ const copy = decisionCopy<Record<string, string | null>>(
     Object.fromEntries([...new Set([...Object.keys(known), ...changed])].map((key) => [key, readItem(key)])),
   (items) => {
     for (const [key, text] of Object.entries(items)) putBack(key, text)
-    return refusedItems.size === 0
+    return storeHeldItems()
   },
 )
 
-// Another tab has written since. What `putBack` tells isn't trusted, and comes from here.
-if (typeof window !== 'undefined')
-  window.addEventListener('storage', ({ key, isTrusted }) => isTrusted && key && refusedItems.delete(key))
-
 function noteChange(key: string): void {
   changed.add(key)
-  for (const [refused, text] of refusedItems) writeItem(refused, text) // there may be room by now
-  copy.save(refusedItems.size === 0)
+  copy.save(storeHeldItems())
 }
 
 /** Null takes the item out. Answers whether local storage took it: otherwise the former one stays. */
@@ -46,6 +41,6 @@ export function keepItem(key: string, text: string | null): boolean {
 
 /** For what nobody could make again: where local storage is full, it lies in memory and in the second copy. */
 export function keepItemAnyway(key: string, text: string): void {
-  if (!writeItem(key, text)) refusedItems.set(key, text)
+  holdItem(key, text)
   noteChange(key)
 }

@@ -5,7 +5,7 @@ import { decisionsRestored } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 import { parseJson, recordOf } from '@/core/json'
 import { useSession } from '@/core/session/sessionStore'
-import { readItem, writeItem } from '@/core/storedItem'
+import { holdItem, readItem, writeItem } from '@/core/storedItem'
 
 export interface ChatDraftEntry {
   text: string
@@ -25,8 +25,6 @@ let owner = ''
 let dirty = false
 let saveTimer: ReturnType<typeof setTimeout> | undefined
 let savesWhenHidden = false
-/** By account: what a full storage refused. */
-const refused = new Map<string, string>()
 
 export const draftKey = (chat: string): string => bareJid(chat)
 
@@ -38,15 +36,7 @@ function parseDrafts(text: string | null): Drafts {
   return Object.fromEntries(stored.filter((entry): entry is [string, ChatDraftEntry] => isEntry(entry[1])))
 }
 
-const readDrafts = (account: string) => parseDrafts(refused.get(account) ?? readItem(keyOf(account)))
-
-/** Null for no drafts. Answers whether local storage has it. */
-function writeDrafts(account: string, text: string | null): boolean {
-  const isStored = writeItem(keyOf(account), text)
-  if (isStored) refused.delete(account)
-  else refused.set(account, text ?? '')
-  return isStored
-}
+const readDrafts = (account: string) => parseDrafts(readItem(keyOf(account)))
 
 /** Earlier versions had one map for everybody, with its owner beside it; before that, it named none. */
 function takeFormerMap(account: string): void {
@@ -55,7 +45,7 @@ function takeFormerMap(account: string): void {
   if (!account || former === null || (readItem(ownerKey) || account) !== account) return
   const all = { ...readDrafts(account), ...parseDrafts(former) }
   for (const key of [KEY, ownerKey]) writeItem(key, null) // first: the storage may be full
-  writeDrafts(account, JSON.stringify(all))
+  holdItem(keyOf(account), JSON.stringify(all))
 }
 
 function currentDrafts(): Drafts {
@@ -71,7 +61,7 @@ function currentDrafts(): Drafts {
 
 const copy = draftCopy((account, text) => {
   if (account === owner) drafts = undefined
-  return writeDrafts(account, text || null)
+  return holdItem(keyOf(account), text || null)
 })
 
 /** What was typed right before a page closed isn't in the copy: encryption takes longer than that page had. */
@@ -105,8 +95,7 @@ function save(next: Drafts): void {
   stopSaving()
   drafts = next
   const text = JSON.stringify(next, cutLongTexts)
-  const isStored = writeDrafts(owner, text)
-  void copy.save(owner, text === '{}' ? '' : text, isStored)
+  void copy.save(owner, text === '{}' ? '' : text, holdItem(keyOf(owner), text))
 }
 
 export const getChatDraft = (chat: string): string => currentDrafts()[draftKey(chat)]?.text ?? ''
@@ -176,7 +165,7 @@ export function clearAllChatDrafts(): void {
   currentDrafts()
   stopSaving()
   drafts = {}
-  writeDrafts(owner, null) // what can't be removed can't have been written
+  writeItem(keyOf(owner), null) // what can't be removed can't have been written
   void copy.save(owner, '', true)
 }
 

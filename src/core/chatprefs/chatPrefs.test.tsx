@@ -219,6 +219,22 @@ test('a friend of two people here: what one has read is still unread for the oth
   expect(later().get('boris@a.test')).toEqual({ unread: 0, readUpToTs: NOW, muteUntil: -1 })
 })
 
+test('two people at once: after a reload each finds the chats as far read as he has read them', async () => {
+  const hers = await startedPrefs()
+  hers().readAs('anna@a.test')
+  vi.runAllTimers()
+  const record = (reader: string) => JSON.stringify({ state: { ...stored().state, reader, byJid: {} }, version: 0 })
+  const [oldValue, newValue] = [localStorage.getItem(KEY), record('gleb@a.test')]
+  window.dispatchEvent(new StorageEvent('storage', { key: KEY, oldValue, newValue }))
+  hers().setReadState('boris@a.test', { unread: 0, readUpToTs: NOW })
+  vi.runAllTimers()
+  localStorage.setItem(KEY, newValue)
+
+  const reloaded = await startedPrefs()
+  reloaded().readAs('anna@a.test')
+  expect(reloaded().get('boris@a.test')).toEqual({ unread: 0, readUpToTs: NOW })
+})
+
 test('a full storage stops nothing that happens in a chat, and gets it once there is room', async () => {
   const written = smallStorage(0)
   const prefs = await startedPrefs()

@@ -10,7 +10,7 @@ import {
 } from '@/core/chatprefs/chatPrefEntry'
 import { type FolderOperations, folderOperations, normalizeFolders } from '@/core/chatprefs/folders'
 import { mergedWrites } from '@/core/chatprefs/mergedWrites'
-import { changeReader, READING } from '@/core/chatprefs/readStates'
+import { changeReader, keepReading, READING } from '@/core/chatprefs/readStates'
 import { decisionCopy } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
@@ -95,10 +95,13 @@ const DECIDED = ['pinned', 'pinOrder', 'muteUntil', 'nickname', 'archived', 'wro
 let hasDecided = false
 /** Local storage was full: the second copy alone has the newest. */
 let wasRefused = false
+/** In another tab somebody else is signed in, and the record holds what he has read once he writes it. */
+let isShared = false
 
 const writes = mergedWrites(() => {
   const { byJid, reader, folders, vpnBannerHideUntil } = useChatPrefs.getState()
   let isStored = false
+  if (isShared) keepReading(reader, byJid)
   try {
     writeStoredState(STORAGE_KEY, { byJid, reader: reader || undefined, folders, vpnBannerHideUntil })
     isStored = true
@@ -219,6 +222,7 @@ const decisions = decisionCopy<Pick<ChatPrefsFields, 'byJid' | 'folders'> & { re
 )
 
 followOtherTab(STORAGE_KEY, (before, after) => {
+  isShared ||= Boolean(after.reader) && after.reader !== useChatPrefs.getState().reader
   const { byJid, folders, vpnBannerHideUntil } = changedFields(before, after)
   const known = useChatPrefs.getState().byJid
   const former = before.byJid as Record<string, unknown> | undefined

@@ -1,6 +1,6 @@
 import type { ChatPrefEntry } from '@/core/chatprefs/chatPrefEntry'
-import { log } from '@/core/log/logger'
-import { readStoredState, writeStoredState } from '@/core/observableStore'
+import { readStoredState, storedForm } from '@/core/observableStore'
+import { holdItem } from '@/core/storedItem'
 
 type Entries = Readonly<Record<string, ChatPrefEntry>>
 
@@ -24,13 +24,13 @@ const part = (entries: Entries, reading: boolean): Entries =>
     ]),
   )
 
-/** Puts away how far one account has read, and brings what the other one left here. */
+/** Puts away how far an account has read. */
+export const keepReading = (account: string, entries: Entries): unknown =>
+  holdItem(keyOf(account), storedForm(part(entries, true)))
+
+/** Does so with one account, and brings what the other one left here. */
 export function changeReader(entries: Entries, from: string, to: string): Record<string, ChatPrefEntry> {
-  try {
-    writeStoredState(keyOf(from), part(entries, true))
-  } catch (error) {
-    log.warn('app', 'how far the chats are read is not kept', { error })
-  }
+  keepReading(from, entries)
   const decided = part(entries, false)
   const own = part((readStoredState(keyOf(to)) ?? {}) as Entries, true)
   const chats = new Set([...Object.keys(decided), ...Object.keys(own)])
