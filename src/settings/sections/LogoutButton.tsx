@@ -34,7 +34,7 @@ function lostMessages(): string {
 function whatStays(): string {
   if (detectPlatform() !== 'web') return ''
   const password = isProfileAwaited()
-    ? ' Пароль останется в форме входа. На чужом компьютере сначала удалите его: «Параметры → Учётные записи → Забыть».'
+    ? ' Пароль останется в форме входа. На чужом устройстве сначала удалите его: «Параметры → Учётные записи → Забыть».'
     : ''
   return ` Вы выйдете и в других вкладках.${password}`
 }
