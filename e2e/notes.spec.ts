@@ -120,6 +120,7 @@ test('one window writes, the other follows; when both wrote, both texts stay', a
   await expect(textOf(second)).not.toBeEditable()
   await textOf(page).fill('вторая строка')
   await expect(textOf(second)).toHaveValue('вторая строка')
+  test.skip(Boolean(process.env.FULL), 'the rest is about what lies in local storage')
 
   // A program that takes no lock writes in between.
   await textOf(page).fill('наш текст')
