@@ -224,7 +224,7 @@ test('a backup carries the notes, and of one that was deleted elsewhere the newe
   await inEncryptionSettings(there, async () => {
     await there.getByRole('button', { name: 'Восстановить из файла' }).click()
     await chooseBackup(there, after)
-    await expect(there.getByText('Ключ и история на месте', { exact: true })).toBeVisible()
+    await expect(there.getByText(/^Ключ и история на месте.*лежат в корзине/)).toBeVisible()
   })
   await openNotes(there)
   await there.getByRole('button', { name: 'Корзина · 2' }).click()
