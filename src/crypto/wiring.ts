@@ -43,6 +43,7 @@ import { flushAllSignalOutboxes, sendSignalModeText } from '@/crypto/signalmode/
 import { signalShell } from '@/crypto/signalmode/signalShell'
 import { handleTransferStanza } from '@/crypto/transfer/noticeDoor'
 import { isRefusedWriting, isTrustedDevice } from '@/crypto/trust/deviceTrust'
+import { forgetInRoom, meetInRoom, roomPeople } from '@/crypto/trust/roomPeople'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { refreshActiveChatHistory } from '@/xmpp/archive/archiveCatchUp'
 import { readArchivesAgain } from '@/xmpp/archive/readAgain'
@@ -113,5 +114,8 @@ export function wireEncryption(): void {
   connectPorts(roomRecipients, {
     load: loadRoomRecipients,
     save: saveRoomRecipients,
+    everybody: (account, room) => [...roomPeople(account, room).keys()],
+    meet: meetInRoom,
+    forget: forgetInRoom,
   })
 }

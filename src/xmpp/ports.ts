@@ -117,6 +117,12 @@ export const encryption = ports({
 export const roomRecipients = ports({
   load: (_account: string, _room: string): string[] => [],
   save: (_account: string, _room: string, _recipients: readonly string[]): void => {},
+  /** Everybody who belongs to the room, allowed or not, as far as this device knows. */
+  everybody: (_account: string, _room: string): string[] => [],
+  /** Somebody wrote or read there, now or when the archive says. */
+  meet: (_account: string, _room: string, _jid: string, _when: { isOld: boolean }): void => {},
+  /** The room put these people out. */
+  forget: (_account: string, _room: string, _jids: readonly string[]): void => {},
 })
 
 /** Control messages: what features send each other, encrypted. */

@@ -66,7 +66,7 @@ export const CabinChatPane = memo(function CabinChatPane(props: CabinChatPanePro
         <IconButton icon="close" label="Скрыть чат каюты" onClick={onClose} />
       </header>
       <div key={`${account} ${room}`} className="cabin-chat-thread">
-        <MessageList messages={messages} peerJid={room} peerName={name} inlineRoomApproval={false} />
+        <MessageList messages={messages} peerJid={room} peerName={name} />
         <NewDeviceLine account={account} chat={room} />
         <Composer to={room} autoFocus={false} placeholder="Сообщение в каюту…" />
       </div>

@@ -26,7 +26,6 @@ import { messageIdentity } from '@/core/session/messageOrder'
 import { withWaitingEdits } from '@/chat/messages/waitingChanges'
 import { useSession } from '@/core/session/sessionStore'
 import { useAllowedPeople } from '@/crypto/screens/recipientsReview'
-import { RoomEncryptionReview } from '@/crypto/screens/RoomEncryptionReview'
 import { addBackHandler } from '@/core/window/backNavigation'
 import { IconButton } from '@/look/controls/IconButton'
 import { useHistoryGaps } from '@/xmpp/archive/historyGaps'
@@ -42,8 +41,6 @@ interface MessageListProps extends MessageHelp {
   /** What is searched for in this chat. */
   searchQuery?: string
   searchTarget?: SearchTarget | null
-  /** Whether a room begins with the review of members who aren't approved yet. */
-  inlineRoomApproval?: boolean
 }
 
 /** The messages of one conversation. Every chat and account starts afresh. */
@@ -63,7 +60,6 @@ function Conversation({
   peerName,
   searchQuery = '',
   searchTarget = null,
-  inlineRoomApproval = true,
   onTrustRequired,
   onOmemoHelp,
   onJoinCabinInvite,
@@ -167,7 +163,6 @@ function Conversation({
         onKeyDown={walkMessages}
       >
         <div ref={scroll.content} className="msgs-content">
-          {isRoom && inlineRoomApproval && <RoomEncryptionReview room={peer} />}
           <ArchiveHeader
             peer={peer}
             empty={visible.length === 0}

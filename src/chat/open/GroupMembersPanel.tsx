@@ -4,8 +4,14 @@ import { confirmAction } from '@/core/ask/confirm'
 import { showToast } from '@/core/notify/toast'
 import type { ReadingGap } from '@/crypto/manager/readingGap'
 import { useReadingGaps, WHY_UNREAD } from '@/crypto/screens/readingGaps'
-import { useAllowedPeople, usePendingRecipients, useReviewPause } from '@/crypto/screens/recipientsReview'
-import { addRoomRecipient, removeRoomRecipient } from '@/crypto/trust/roomRecipients'
+import {
+  useAllowedPeople,
+  usePendingRecipients,
+  useReviewPause,
+  useRoomPeople,
+} from '@/crypto/screens/recipientsReview'
+import { refuseInRoom } from '@/crypto/trust/roomPeople'
+import { addRoomRecipient } from '@/crypto/trust/roomRecipients'
 import { Button } from '@/look/controls/Button'
 import { patchChatScreen } from '@/chat/chatScreenStore'
 import { Nick, nickColorKey, useNickColor } from '@/chat/messages/Nick'
@@ -44,9 +50,11 @@ interface MemberProps {
 /** Lets somebody read what the user writes in the room, or no longer. The list may have moved under the press. */
 async function changeReader(account: string, room: string, jid: string, allow: boolean): Promise<void> {
   const question = `${allow ? 'Показывать' : 'Больше не показывать'} этому участнику то, что вы пишете в группе?`
-  if (!(await confirmAction(`${question}\n\n${jid}`, allow ? 'Показывать' : 'Не показывать'))) return
+  const elsewhere = 'На других ваших устройствах это решается отдельно.'
+  if (!(await confirmAction(`${question}\n\n${jid}\n\n${elsewhere}`, allow ? 'Показывать' : 'Не показывать'))) return
   try {
-    ;(allow ? addRoomRecipient : removeRoomRecipient)(account, room, jid)
+    if (allow) addRoomRecipient(account, room, jid)
+    else refuseInRoom(account, room, [jid])
   } catch {
     showToast('Не удалось сохранить разрешение. Попробуйте ещё раз.')
   }
@@ -113,12 +121,14 @@ function Member({ room, member, allowed, gap, onDecide }: MemberProps) {
 /** Asks the room who belongs to it. */
 export const refreshMembers = (room: string): void => void fetchMucRoster(room).catch(() => {}) // the known list stays
 
-/** Who is in the room, belongs to it or reads the user there, and whether he does. */
+/** Who is in the room or belongs to it, and whether he reads the user there. */
 export function GroupMembersPanel({ room, account }: { room: Contact; account: string }) {
   const allowed = useAllowedPeople(account, room.jid)
   const gaps = useReadingGaps(allowed)
   const decide = useDecisions(account, room.jid)
-  const rows = useMemo(() => memberRows(room, account, allowed), [room, account, allowed])
+  const belonging = useRoomPeople(account, room.jid)
+  const people = isCabinRoom(room.jid) ? allowed : belonging // who may enter a cabin, its own list says
+  const rows = useMemo(() => memberRows(room, account, people), [room, account, people])
   return (
     <aside className="open-chat-members" aria-label="Участники">
       <header>

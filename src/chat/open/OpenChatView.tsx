@@ -72,11 +72,10 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
           peerName={name}
           searchQuery={search.query}
           searchTarget={search.target}
-          inlineRoomApproval={kind !== 'group'}
           {...help}
         />
         <CallDock />
-        {kind === 'group' && (
+        {isRoom(contact) && (
           <GroupRecipientsGate key={`${account} ${peer}`} account={account} room={peer} groupName={name} />
         )}
         <NewDeviceLine account={account} chat={peer} />

@@ -17,10 +17,10 @@ const byPresence = (a: MemberRow, b: MemberRow) =>
   Number(b.online) - Number(a.online) || Number(b.isMe) - Number(a.isMe) || russianOrder.compare(a.nick, b.nick)
 
 /**
- * Everybody who belongs to a room, is in it, or reads the user there: whoever is there first, then the user, then by
- * nick. Who left still reads, as long as he is allowed to.
+ * Everybody who is in a room or belongs to it: whoever is there first, then the user, then by nick. Who left still
+ * reads, as long as he is allowed to.
  */
-export function memberRows(room: Contact, account: string, allowed: ReadonlySet<string>): MemberRow[] {
+export function memberRows(room: Contact, account: string, people: ReadonlySet<string>): MemberRow[] {
   const { mucMembers = [], mucOccupants = [], mucOccupantJids = {}, mucNick } = room
   const addresses = new Map(Object.entries(mucOccupantJids))
   const rows = new Map<string, MemberRow>()
@@ -45,7 +45,7 @@ export function memberRows(room: Contact, account: string, allowed: ReadonlySet<
     const isMe = sameBareJid(realJid, account) || nick === mucNick
     rows.set(key, { ...(rows.get(key) ?? { key, realJid, isMe }), nick, online: true })
   }
-  for (const realJid of allowed)
+  for (const realJid of people)
     if (!rows.has(realJid))
       rows.set(realJid, { key: realJid, nick: localPart(realJid), realJid, online: false, isMe: false })
   return [...rows.values()].toSorted(byPresence)

@@ -2,7 +2,7 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
 import { useSession } from '@/core/session/sessionStore'
-import { RoomEncryptionReview } from '@/crypto/screens/RoomEncryptionReview'
+import { meetInRoom } from '@/crypto/trust/roomPeople'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { button, mount, send } from '@/look/testing/mount'
 import { awaitsReview } from '@/xmpp/rooms/roomReview'
@@ -15,7 +15,7 @@ beforeEach(() => {
   localStorage.clear()
   useSession.getState().setOnline(anna)
   useSession.getState().setContacts([
-    { jid: room, name: 'Дача', kind: 'group' },
+    { jid: room, name: 'Дача', kind: 'group', mamLoaded: true },
     { jid: 'boris@kavinta.test', name: 'Боря' },
   ])
   useSession.getState().setActive(room)
@@ -40,7 +40,7 @@ test('approves exactly the people whom the user saw', () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   onTestFinished(() => void vi.useRealTimers())
   members('boris')
-  expect(dialog()).toContain('Боряboris@kavinta.testЖдёт разрешения')
+  expect(dialog()).toContain('БоряЖдёт разрешенияboris@kavinta.test · не в сети')
   members('boris', 'clara')
   press('Разрешить всем')
   expect(loadRoomRecipients(anna, room)).toEqual([])
@@ -61,7 +61,7 @@ test('one person can be let in alone, and later newcomers only show in the line'
   const boris = [...document.querySelectorAll('li')].find((row) => row.textContent.includes('Боря'))!
   send(boris.querySelector('button')!, new MouseEvent('click', { bubbles: true }))
   expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test'])
-  expect(dialog()).toContain('Боряboris@kavinta.testРазрешено')
+  expect(dialog()).toContain('БоряРазрешено')
   expect([awaitsReview(room), awaitsReview(room, Date.now() + 60_000)]).toEqual([true, false]) // what waited, and what is new
   press('Позже')
   expect(awaitsReview(room)).toBe(false)
@@ -70,14 +70,8 @@ test('one person can be let in alone, and later newcomers only show in the line'
   expect(document.body.textContent).toContain('Вас пока не читают: clara@kavinta.test, gleb@kavinta.test')
 })
 
-test.each([
-  ['dialog', () => <GroupRecipientsGate account={anna} room={room} groupName="Дача" />, 'Проверить участников'],
-  ['notice', () => <RoomEncryptionReview room={room} />, 'Посмотреть список'],
-])('whoever comes between two presses gets under neither of them: %s', (_where, asks, open) => {
-  unmount()
-  unmount = mount(asks())
+test('whoever comes between two presses gets under neither of them', () => {
   members('boris', 'gleb')
-  if (!document.querySelector('li')) press(open)
   const allow = () => {
     const place = document.querySelector('li:first-child button')
     if (place) send(place, new MouseEvent('click', { bubbles: true }))
@@ -87,9 +81,46 @@ test.each([
   allow()
   expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test'])
   expect([...document.querySelectorAll('li')].map((row) => row.textContent)).toEqual([
-    'Боряboris@kavinta.testРазрешено',
-    'gleb@kavinta.testЖдёт разрешенияРазрешить',
+    'БоряРазрешеноboris@kavinta.test · не в сетиРазрешитьНе разрешать',
+    'gleb@kavinta.testЖдёт разрешенияне в сетиРазрешитьНе разрешать',
   ])
+})
+
+test('whoever was refused isn’t asked about again, and gets nothing by the next «Разрешить всем»', () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  members('boris', 'gleb')
+  const gleb = [...document.querySelectorAll('li')].find((row) => row.textContent.includes('gleb'))!
+  send(gleb.querySelectorAll('button')[1]!, new MouseEvent('click', { bubbles: true }))
+  press('Разрешить всем')
+  expect(document.querySelector('.composer-gate')).toBeNull()
+  act(() => meetInRoom(anna, room, 'dima@kavinta.test'))
+  expect(document.body.textContent).toContain('Вас пока не читают: dima@kavinta.test')
+  press('Проверить участников')
+  vi.advanceTimersByTime(1000)
+  expect(document.querySelector('li:last-child')!.textContent).toContain('gleb@kavinta.testНе разрешено')
+  press('Разрешить всем')
+  expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test', 'dima@kavinta.test'])
+})
+
+test('whoever refused everybody still finds the way to let somebody read', () => {
+  members('boris')
+  press('Не разрешать')
+  press('Позже')
+  expect(dialog()).toBeUndefined()
+  press('Проверить участников')
+  press('Разрешить')
+  expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test'])
+  expect(dialog()).toBeUndefined()
+})
+
+test('the question waits for the archive, which names those who are away', () => {
+  useSession.getState().setMamMeta(room, { mamLoaded: false })
+  members('boris')
+  expect(dialog()).toBeUndefined()
+  meetInRoom(anna, room, 'dima@kavinta.test', { isOld: true })
+  act(() => useSession.getState().setMamMeta(room, { mamLoaded: true }))
+  expect(dialog()).toContain('dima')
 })
 
 test('a cabin, where one person holds up all texts, still asks about each newcomer', () => {

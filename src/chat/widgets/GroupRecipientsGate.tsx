@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { refreshMembers } from '@/chat/open/GroupMembersPanel'
-import { isCabinRoom, sameBareJid } from '@/core/jid'
-import { chatKindOf } from '@/core/session/contact'
+import { bareJid, isCabinRoom, sameBareJid } from '@/core/jid'
+import { isRoom } from '@/core/session/contact'
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { GroupOmemoApprovalDialog } from '@/crypto/screens/GroupOmemoApprovalDialog'
@@ -20,14 +20,22 @@ interface GroupRecipientsGateProps {
 const isStillOpen = (account: string, room: string): boolean => {
   const { jid, activeJid, contacts } = useSession.getState()
   const contact = contactByJid(contacts, room)
-  const isGroup = contact !== undefined && chatKindOf(contact) === 'group'
-  return isGroup && sameBareJid(jid, account) && sameBareJid(activeJid, room)
+  return isRoom(contact) && sameBareJid(jid, account) && sameBareJid(activeJid, room)
 }
 
-/** Asks for the members of a group who may read along: nothing is encrypted for anybody else. */
+/** Whether the room's archive was read for this chat, or what was missed there. */
+function useArchiveRead(room: string): boolean {
+  const isReading = useSession(({ mamLoading }) => mamLoading[bareJid(room)] === true)
+  const isLoaded = useSession(({ contacts }) => contactByJid(contacts, room)?.mamLoaded === true)
+  const [wasReading, setWasReading] = useState(false)
+  if (isReading && !wasReading) setWasReading(true)
+  return !isReading && (wasReading || isLoaded)
+}
+
+/** Asks for the people of a group or channel who may read along: nothing is encrypted for anybody else. */
 export function GroupRecipientsGate({ account, room, groupName }: GroupRecipientsGateProps) {
   const online = useSession((session) => session.conn === 'online')
-  const { pending, review, error, show, hide, approve, approveOne } = useRecipientsApproval(
+  const { pending, isOpen, review, error, show, hide, approve, decide } = useRecipientsApproval(
     account,
     room,
     'Состав группы изменился. Проверьте новый список.',
@@ -35,12 +43,15 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
   const leftOut = useLeftOut(account, room)
   /**
    * The people whom the user was last asked about. The dialog opens by itself only for others, and only while nobody
-   * reads him: whoever comes and goes would keep him from writing.
+   * reads him: whoever comes and goes would keep him from writing. The archive tells who is away; read later, it would
+   * change the list under the press.
    */
   const [asked, setAsked] = useState('')
-  if (pending !== asked) {
+  const isArchiveRead = useArchiveRead(room)
+  if (pending !== asked && (isArchiveRead || isCabinRoom(room))) {
     setAsked(pending)
-    if (pending && !review && !leftOut) show()
+    const isAnyNew = pending && (JSON.parse(pending) as string[]).some((jid) => !asked.includes(JSON.stringify(jid)))
+    if (isAnyNew && !review && !leftOut) show()
   }
 
   useEffect(() => {
@@ -49,19 +60,19 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
 
   const ifStillOpen = (act: () => void) => (isStillOpen(account, room) ? act : hide)()
 
-  if (!pending && !leftOut) return null
+  if (!isOpen && !leftOut) return null
   return (
     <div className="composer-gate">
       <Icon name="lock" size={18} />
       <span>{leftOut ? `Вас пока не читают: ${leftOut}` : 'Подтвердите участников для обмена сообщениями'}</span>
-      {pending && <Button onClick={() => show()}>Проверить участников</Button>}
+      {isOpen && <Button onClick={() => show()}>Проверить участников</Button>}
       {review && (
         <GroupOmemoApprovalDialog
           groupName={groupName}
           members={review.members}
           error={error}
           onApprove={() => ifStillOpen(approve)}
-          onApproveOne={isCabinRoom(room) ? undefined : (jid) => ifStillOpen(() => approveOne(jid))}
+          onDecide={isCabinRoom(room) ? undefined : (...word) => ifStillOpen(() => decide(...word))}
           onDismiss={hide}
         />
       )}

@@ -1,26 +1,40 @@
 import { decisionsRestored } from '@/core/decisionCopy'
+import { isRoom } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
+import { recordOf } from '@/core/json'
+import { peopleToHandOver } from '@/crypto/trust/roomPeople'
 import { changeTrustMap, readTrustMap, type TrustMap } from '@/crypto/trust/trustMap'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 
 /** Earlier versions restore these files too: they drop what has this name from the keys. */
 const DECISIONS = 'devices:decisions'
 const SAVED_AT = 'devices:savedAt'
+const PEOPLE = 'devices:people'
 
-/** Adds the user's decisions about devices to a backup's keys. */
-export async function withDecisions(keys: OmemoSnapshot): Promise<OmemoSnapshot> {
+/** Adds the user's decisions about devices, and about the people of his rooms, to a backup's keys. */
+export async function withDecisions(account: string, keys: OmemoSnapshot): Promise<OmemoSnapshot> {
   await decisionsRestored()
-  return { ...keys, [DECISIONS]: readTrustMap(), [SAVED_AT]: Date.now() }
+  const rooms = useSession.getState().contacts.filter(isRoom)
+  const people = Object.fromEntries(rooms.map(({ jid }) => [jid, peopleToHandOver(account, jid)]))
+  return { ...keys, [DECISIONS]: readTrustMap(), [PEOPLE]: people, [SAVED_AT]: Date.now() }
 }
 
 export interface SavedDecisions {
   decisions: TrustMap
   /** Encrypted together with the keys, unlike the file's own date. 0 in files of earlier versions. */
   savedAt: number
+  /** By room. */
+  people: Readonly<Record<string, unknown>>
 }
 
 export function splitDecisions(opened: OmemoSnapshot): SavedDecisions & { identity: OmemoSnapshot } {
-  const { [DECISIONS]: decisions, [SAVED_AT]: savedAt, ...identity } = opened
-  return { identity, decisions: (decisions ?? {}) as TrustMap, savedAt: Number(savedAt) || 0 }
+  const { [DECISIONS]: decisions, [PEOPLE]: people, [SAVED_AT]: savedAt, ...identity } = opened
+  return {
+    identity,
+    decisions: (decisions ?? {}) as TrustMap,
+    savedAt: Number(savedAt) || 0,
+    people: recordOf(people),
+  }
 }
 
 const REFUSED = 'refused:'

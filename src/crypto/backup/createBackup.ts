@@ -40,7 +40,7 @@ export async function createBackup(password: string): Promise<BackupEnvelope> {
     if (!snapshotHasIdentity(snapshot)) throw new Error('На этом устройстве ещё нет ключа шифрования')
     const { chats } = await step(exportAllHistory())
 
-    const keys = await seal(await step(withDecisions(withoutNotes(snapshot))))
+    const keys = await seal(await step(withDecisions(account, withoutNotes(snapshot))))
     if (!snapshotHasIdentity(keys.proof)) throw new Error('Проверка бэкапа не прошла')
     const texts = Object.keys(chats).length > 0 ? await seal(chats) : undefined
 

@@ -13,6 +13,7 @@ import { snapshotHasIdentity } from '@/crypto/keys/snapshotFacts'
 import { type NotesVault, notesVault } from '@/crypto/notesPorts'
 import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
 import { takeOverHistory } from '@/crypto/transfer/takeOverHistory'
+import { takeRoomPeople } from '@/crypto/trust/roomPeople'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 
 /** The user needn't check devices when the decisions about them are known up to this long ago. */
@@ -67,10 +68,11 @@ export const chooseBackup = async (password: string): Promise<OpenedBackup> =>
  * Restores the backup's trust decisions and those noted later. Answers up to when they are known; 0 when the note is
  * missing, which every device publishes.
  */
-async function takeAllDecisions({ identity, decisions, savedAt }: OpenedBackup): Promise<number> {
+async function takeAllDecisions({ account, identity, decisions, savedAt, people }: OpenedBackup): Promise<number> {
   const note = await readRefusals(identity)
   const isLater = note !== undefined && note.at > savedAt
   await takeDecisions(isLater ? withRefusals(decisions, note.refused) : decisions)
+  for (const [room, record] of Object.entries(people)) takeRoomPeople(account, room, record, { isOld: true })
   return note ? Math.max(note.at, savedAt) : 0
 }
 

@@ -7,29 +7,39 @@ import './screens.css'
 export interface ApprovalMember {
   jid: string
   name: string
-  /** Gets nothing encrypted yet. */
-  pending: boolean
+  /** Only "allowed" people get anything encrypted; "met" ones wait for a decision. */
+  word: 'allowed' | 'refused' | 'met'
+  /** Not in the room now. */
+  away: boolean
 }
 
 interface ApprovalMembersProps {
   label?: string
   members: readonly ApprovalMember[]
-  /** Lets one person read. */
-  onApprove?: (jid: string) => void
+  /** Lets one person read, or not. */
+  onDecide?: (jid: string, allow: boolean) => void
 }
 
-export function ApprovalMembers({ label, members, onApprove }: ApprovalMembersProps) {
+const WORDS = { allowed: 'Разрешено', refused: 'Не разрешено', met: 'Ждёт разрешения' }
+
+/** Buttons stay in their places, or the second press of an impatient hand would meet another one. */
+export function ApprovalMembers({ label, members, onDecide }: ApprovalMembersProps) {
   return (
     <ul className="approval-members" aria-label={label}>
-      {members.map(({ jid, name, pending }) => (
+      {members.map(({ jid, name, word, away }) => (
         <li key={jid}>
           <span>{name || jid}</span>
-          {name && name !== jid && <small>{jid}</small>}
-          <em className={pending ? undefined : 'approval-allowed'}>{pending ? 'Ждёт разрешения' : 'Разрешено'}</em>
-          {pending && onApprove && (
-            <Button small onClick={() => onApprove(jid)}>
-              Разрешить
-            </Button>
+          <em className={`approval-${word}`}>{WORDS[word]}</em>
+          <small>{[name && name !== jid && jid, away && 'не в сети'].filter(Boolean).join(' · ')}</small>
+          {onDecide && (
+            <div>
+              <Button small disabled={word === 'allowed'} onClick={() => onDecide(jid, true)}>
+                Разрешить
+              </Button>
+              <Button small disabled={word === 'refused'} onClick={() => onDecide(jid, false)}>
+                Не разрешать
+              </Button>
+            </div>
           )}
         </li>
       ))}
@@ -45,13 +55,13 @@ interface GroupOmemoApprovalDialogProps {
   cabin?: { onJournal: () => void; leaving: boolean }
   onApprove: () => void
   /** Without it, people are allowed together or not at all. */
-  onApproveOne?: (jid: string) => void
+  onDecide?: ApprovalMembersProps['onDecide']
   onDismiss: () => void
 }
 
 /** Asks whether the members of a room may read what this device encrypts. */
 export function GroupOmemoApprovalDialog(props: GroupOmemoApprovalDialogProps) {
-  const { groupName, members, error, cabin, onApprove, onApproveOne, onDismiss } = props
+  const { groupName, members, error, cabin, onApprove, onDecide, onDismiss } = props
   const leaving = cabin?.leaving ?? false
   return (
     <Dialog
@@ -68,7 +78,7 @@ export function GroupOmemoApprovalDialog(props: GroupOmemoApprovalDialogProps) {
           <Button autoFocus disabled={leaving} onClick={onDismiss}>
             {cabin ? 'Не входить' : 'Позже'}
           </Button>
-          <Button kind="filled" disabled={leaving || !members.some(({ pending }) => pending)} onClick={onApprove}>
+          <Button kind="filled" disabled={leaving || !members.some(({ word }) => word === 'met')} onClick={onApprove}>
             Разрешить всем
           </Button>
         </>
@@ -83,11 +93,7 @@ export function GroupOmemoApprovalDialog(props: GroupOmemoApprovalDialogProps) {
           ? 'Подтвердите участников для защищённой связи OMEMO. Каждый даёт разрешение у себя.'
           : 'Подтвердите участников, которым доверяете. Каждый разрешает обмен OMEMO у себя.'}
       </p>
-      <ApprovalMembers
-        label={cabin ? 'Участники каюты' : 'Участники группы'}
-        members={members}
-        onApprove={onApproveOne}
-      />
+      <ApprovalMembers label={cabin ? 'Участники каюты' : 'Участники группы'} members={members} onDecide={onDecide} />
       {error && <Notice tone="error">{error}</Notice>}
     </Dialog>
   )

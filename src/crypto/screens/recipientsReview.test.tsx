@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { groupRecipientsReview } from '@/crypto/screens/recipientsReview'
+import { forgetInRoom } from '@/crypto/trust/roomPeople'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { setLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -23,9 +24,9 @@ beforeEach(() => {
 
 test('who is away keeps his keys when somebody new is allowed', () => {
   useSession.getState().setMucOccupant(room, 'Дора', true, `${dora}/1`)
-  expect(groupRecipientsReview(anna, room).members.map(({ jid, pending }) => [jid, pending])).toEqual([
-    [boris, false],
-    [dora, true],
+  expect(groupRecipientsReview(anna, room).members.map(({ jid, word, away }) => [jid, word, away])).toEqual([
+    [boris, 'allowed', true],
+    [dora, 'met', false],
   ])
 })
 
@@ -36,8 +37,7 @@ test.each([
   [`${room}/Мэл`, '301', [boris]],
   [room, '110', [boris]],
 ])('%s tells %s of somebody who is away', (from, code, left) => {
-  plug(roomRecipients.load, loadRoomRecipients)
-  plug(roomRecipients.save, saveRoomRecipients)
+  plug(roomRecipients.forget, forgetInRoom)
   const x = xml(
     'x',
     { xmlns: 'http://jabber.org/protocol/muc#user' },

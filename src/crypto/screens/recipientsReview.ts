@@ -3,19 +3,15 @@ import { useShallow } from 'zustand/react/shallow'
 import { onAnnounced } from '@/core/appBus'
 import { roomMemberName } from '@/core/chatprefs/roomNames'
 import { bareJid, isCabinRoom } from '@/core/jid'
+import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import type { ApprovalMember } from '@/crypto/screens/GroupOmemoApprovalDialog'
 import { useReadingGaps, WHY_UNREAD } from '@/crypto/screens/readingGaps'
-import {
-  addRoomRecipient,
-  loadRoomRecipients,
-  MAX_RECIPIENTS,
-  saveRoomRecipients,
-  unconfirmedRoomRecipients,
-} from '@/crypto/trust/roomRecipients'
+import { refuseInRoom, roomPeople, roomPeopleChanged } from '@/crypto/trust/roomPeople'
+import { addRoomRecipient, loadRoomRecipients, MAX_RECIPIENTS, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { beginReview } from '@/xmpp/rooms/roomReview'
 
-/** The members of a room as they were shown to the user. */
+/** The people of a room as they were shown to the user. */
 export interface RecipientsReview {
   /** Bare JIDs, in order; without the account. */
   ids: readonly string[]
@@ -23,23 +19,43 @@ export interface RecipientsReview {
 }
 
 /**
- * Whom an approval is about. In groups those who are away keep what they were allowed; where the list is full they go
- * first. A cabin is for those who are in it.
+ * Whom the question is about, by bare address, with what the user said. In a cabin these are the people who are in it,
+ * and it opens for all of them or for none.
  */
-function reviewedIds(account: string, room: string): string[] {
+function askedAbout(account: string, room: string): ReadonlyMap<string, 'allowed' | 'refused' | 'met'> {
   const present = useSession.getState().getMucMemberBareJids(room)
-  if (isCabinRoom(room)) return present.toSorted()
-  const away = loadRoomRecipients(account, room).filter((jid) => jid !== bareJid(account) && !present.includes(jid))
-  return [...present, ...away.slice(0, Math.max(0, MAX_RECIPIENTS - present.length))].toSorted()
+  const known = roomPeople(account, room)
+  if (!isCabinRoom(room))
+    return new Map([...present.map((jid) => [jid, 'met'] as const), ...known].toSorted(([a], [b]) => (a < b ? -1 : 1)))
+  return new Map(present.toSorted().map((jid) => [jid, known.get(jid) === 'allowed' ? 'allowed' : 'met']))
 }
 
-/** The people whom a message to the room is encrypted for, by what the user calls them. */
+/** Where the list is full, those who are away go first. */
+function readersAmong(room: string, asked: ReturnType<typeof askedAbout>): string[] {
+  const present = useSession.getState().getMucMemberBareJids(room)
+  const readers = [...asked].flatMap(([jid, word]) => (word === 'refused' ? [] : [jid]))
+  const away = readers.filter((jid) => !present.includes(jid))
+  return [
+    ...readers.filter((jid) => present.includes(jid)),
+    ...away.slice(0, Math.max(0, MAX_RECIPIENTS - present.length)),
+  ]
+}
+
+/** Whoever was refused stands below. */
 export function groupRecipientsReview(account: string, room: string): RecipientsReview {
   const { contacts } = useSession.getState()
-  const ids = reviewedIds(account, room)
-  const pending = new Set(unconfirmedRoomRecipients(account, room, ids))
-  const members = ids.map((jid) => ({ jid, name: roomMemberName(contacts, room, jid), pending: pending.has(jid) }))
-  return { ids, members }
+  const asked = askedAbout(account, room)
+  const present = new Set(Object.values(contactByJid(contacts, room)?.mucOccupantJids ?? {}).map(bareJid))
+  const members = [...asked].map(([jid, word]) => ({
+    jid,
+    name: roomMemberName(contacts, room, jid),
+    word,
+    away: !present.has(jid),
+  }))
+  return {
+    ids: [...asked.keys()],
+    members: members.toSorted((a, b) => +(a.word === 'refused') - +(b.word === 'refused')),
+  }
 }
 
 const HASTE_MS = 1000
@@ -48,7 +64,7 @@ const HASTE_MS = 1000
  * Whether a press comes so soon after the last one that it can't be meant for what has appeared since. Strangers can
  * join in between, and what they were allowed can't be taken back.
  */
-export function useHaste(): () => boolean {
+function useHaste(): () => boolean {
   const heeded = useRef(-Infinity)
   return () => {
     const now = performance.now()
@@ -58,24 +74,31 @@ export function useHaste(): () => boolean {
   }
 }
 
-/** The shown list with one more person who may read. Read anew, it could put somebody else under a second press. */
-export const withAllowed = (shown: RecipientsReview, jid: string): RecipientsReview => ({
+/** The shown list after a word about one of them. Read anew, it could put somebody else under a second press. */
+const withWord = (shown: RecipientsReview, jid: string, word: ApprovalMember['word']): RecipientsReview => ({
   ...shown,
-  members: shown.members.map((member) => (member.jid === jid ? { ...member, pending: false } : member)),
+  members: shown.members.map((member) => (member.jid === jid ? { ...member, word } : member)),
 })
 
-export const sameMembers = (a: RecipientsReview, b: RecipientsReview): boolean =>
-  JSON.stringify(a.ids) === JSON.stringify(b.ids)
+function onSaved(listener: () => void): () => void {
+  const undo = [onAnnounced('tremzor-room-recipients', listener), roomPeopleChanged.subscribe(listener)]
+  return () => undo.forEach((stop) => stop())
+}
 
-const onSaved = (listener: () => void) => onAnnounced('tremzor-room-recipients', listener)
-
-/** The members who wait for the user's decision, joined into a string that changes only with them; empty for nobody. */
+/** The people who wait for the user's decision, joined into a string that changes only with them; empty for nobody. */
 export function usePendingRecipients(account: string, room: string): string {
-  const ids = useSession(useShallow((session) => session.getMucMemberBareJids(room).toSorted()))
+  useSession(useShallow((session) => session.getMucMemberBareJids(room)))
   return useSyncExternalStore(onSaved, () => {
-    const pending = account ? unconfirmedRoomRecipients(account, room, ids) : []
+    const asked = account ? [...askedAbout(account, room)] : []
+    const pending = asked.flatMap(([jid, word]) => (word === 'met' ? [jid] : []))
     return pending.length > 0 ? JSON.stringify(pending) : ''
   })
+}
+
+/** Everybody who belongs to the room, there or not, by bare address. */
+export function useRoomPeople(account: string, room: string): ReadonlySet<string> {
+  const people = useSyncExternalStore(onSaved, () => [...roomPeople(account, room).keys()].join('\n'))
+  return useMemo(() => new Set(people.split('\n').filter(Boolean)), [people])
 }
 
 /** Whom the user allowed in the room besides himself, read once for all of its messages. */
@@ -134,6 +157,10 @@ export type ReviewFailure = 'changed' | 'not saved'
  */
 export function useRecipientsApproval(account: string, room: string, changedText: string) {
   const pending = usePendingRecipients(account, room)
+  const hasReaders = useAllowedPeople(account, room).size > 0
+  const hasPeople = useRoomPeople(account, room).size > 0
+  /** Also while nobody reads the user in a group, since he refused all. */
+  const isOpen = pending !== '' || (!isCabinRoom(room) && !hasReaders && hasPeople)
   const [review, setReview] = useState<RecipientsReview>()
   const [error, setError] = useState('')
   const isHasty = useHaste()
@@ -147,7 +174,7 @@ export function useRecipientsApproval(account: string, room: string, changedText
     setReview(undefined)
     setError('')
   }
-  if (!pending && review) hide()
+  if (!isOpen && review) hide()
   useReviewPause(room, review !== undefined)
 
   function failToSave(): ReviewFailure {
@@ -155,32 +182,33 @@ export function useRecipientsApproval(account: string, room: string, changedText
     return 'not saved'
   }
 
-  /** Lets one of them read, while the others go on waiting. */
-  function approveOne(jid: string): void {
+  /** Decides about one of them, while the others go on waiting. */
+  function decide(jid: string, allow: boolean): void {
     try {
-      addRoomRecipient(account, room, jid)
-      setReview((shown) => shown && withAllowed(shown, jid))
+      if (allow) addRoomRecipient(account, room, jid)
+      else refuseInRoom(account, room, [jid])
+      setReview((shown) => shown && withWord(shown, jid, allow ? 'allowed' : 'refused'))
       setError('')
     } catch {
       failToSave()
     }
   }
 
-  /** Saves exactly what was shown; the answer names what prevented it. */
+  /** Lets everybody read who was shown, and not refused; the answer names what prevented it. */
   function approve(): ReviewFailure | undefined {
     if (isHasty()) return undefined
-    const ids = reviewedIds(account, room)
-    if (JSON.stringify(ids) !== JSON.stringify(review?.ids)) {
+    const asked = askedAbout(account, room)
+    if (JSON.stringify([...asked.keys()]) !== JSON.stringify(review?.ids)) {
       show(changedText)
       return 'changed'
     }
     try {
-      saveRoomRecipients(account, room, ids)
+      saveRoomRecipients(account, room, readersAmong(room, asked))
       return undefined
     } catch {
       return failToSave()
     }
   }
 
-  return { pending, review, error, show, hide, approve, approveOne, fail: setError }
+  return { pending, isOpen, review, error, show, hide, approve, decide, fail: setError }
 }

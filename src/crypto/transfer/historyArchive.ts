@@ -13,6 +13,8 @@ export interface ArchivedChat {
   messages: ChatMessage[]
   /** `messageIdentity` of what was deleted there, and of the stanzas that did so. Earlier versions don't tell. */
   deleted?: readonly string[]
+  /** Of a room: who belongs to it, and who was refused. */
+  people?: Readonly<Record<string, string>>
 }
 
 /** What one device hands to another of the same account. The key order is that of the archive. */

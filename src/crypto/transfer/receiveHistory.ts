@@ -27,6 +27,7 @@ import {
   openTransferArchive,
   sha256Hex,
 } from '@/crypto/transfer/transferCrypto'
+import { takeRoomPeople } from '@/crypto/trust/roomPeople'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { isChatOf } from '@/xmpp/history/mergeHistory'
 
@@ -200,6 +201,8 @@ function removeDeletedThere(peer: string, deleted: readonly string[] = []): void
 }
 
 function importArchive(account: string, archived: HistoryTransferArchive['chats']) {
+  for (const [key, { people }] of Object.entries(archived))
+    if (people && isChatOf(account, key)) takeRoomPeople(account, otherParty(account, key), people)
   const taken = Object.entries(archived).flatMap(([key, chat]) => {
     const messages = isChatOf(account, key) ? withoutDeleted(account, otherParty(account, key), chat.messages) : []
     return messages.length > 0 ? [[key, { ...chat, messages }] as const] : []

@@ -4,7 +4,7 @@ import { userErrorText } from '@/core/errorText'
 import { gzipBytes } from '@/core/gzip'
 import { log } from '@/core/log/logger'
 import { accountGuard } from '@/core/session/accountGuard'
-import { chatKindOf } from '@/core/session/contact'
+import { chatKindOf, isRoom } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { deletedNames } from '@/core/session/deletedHere'
 import { useSession } from '@/core/session/sessionStore'
@@ -25,6 +25,7 @@ import {
 } from '@/crypto/transfer/transferCrypto'
 import { setDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { plainFingerprint } from '@/crypto/trust/fingerprint'
+import { peopleToHandOver } from '@/crypto/trust/roomPeople'
 import { type HistoryProgress, loadWholeHistory } from '@/xmpp/archive/wholeHistory'
 import { exportAllHistory } from '@/xmpp/history/localHistory'
 
@@ -150,6 +151,7 @@ function archivedChats(account: string, chats: Awaited<ReturnType<typeof exportA
       ...(contact?.kind && { kind: chatKindOf(contact) }),
       messages,
       ...(deleted.length > 0 && { deleted }),
+      ...(isRoom(contact) && { people: peopleToHandOver(account, peer) }),
     }
   }
   return archived

@@ -6,7 +6,7 @@ import { parseJson } from '@/core/json'
 export const MAX_RECIPIENTS = 256
 const MAX_JID_LENGTH = 3071
 
-const isBareJid = (jid: unknown): jid is string =>
+export const isBareJid = (jid: unknown): jid is string =>
   typeof jid === 'string' && jid.length <= MAX_JID_LENGTH && /^[^\s@/]+@[^\s@/]+$/.test(jid)
 
 const PREFIX = 'tremzor.omemo.roomRecipients.v1:'
@@ -53,11 +53,3 @@ export function saveRoomRecipients(account: string, room: string, recipients: re
 /** Lets one more person read. What was decided about the others stays. */
 export const addRoomRecipient = (account: string, room: string, jid: string): void =>
   saveRoomRecipients(account, room, [...loadRoomRecipients(account, room), jid])
-
-/** Encrypts nothing more for this person. */
-export const removeRoomRecipient = (account: string, room: string, jid: string): void =>
-  saveRoomRecipients(
-    account,
-    room,
-    loadRoomRecipients(account, room).filter((allowed) => allowed !== bareJid(jid)),
-  )

@@ -13,13 +13,10 @@ const REMOVED = ['301', '321']
 
 export const isRemoval = (codes: ReadonlySet<string>): boolean => REMOVED.some((code) => codes.has(code))
 
-/** Stops encrypting for people who were removed from the room. */
+/** Stops encrypting for people who were removed from the room, and asking about them. */
 export function forgetRecipients(room: string, banned: readonly string[]): void {
   const gone = new Set(banned.map(bareJid))
-  const account = bareJid(getLocalJid())
-  const recipients = roomRecipients.load(account, room)
-  const left = recipients.filter((jid) => !gone.has(jid))
-  if (left.length < recipients.length) roomRecipients.save(account, room, left)
+  roomRecipients.forget(bareJid(getLocalJid()), room, banned)
   // As a member who isn't allowed, he would hold up every message.
   const { contacts, setMucMembers } = useSession.getState()
   const members = findContact(contacts, room)?.mucMembers ?? []

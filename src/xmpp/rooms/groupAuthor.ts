@@ -5,6 +5,8 @@ import { perAccount } from '@/core/account/perAccount'
 import { bareJid, jidResource } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { roomRecipients } from '@/xmpp/ports'
 
 const authors = new WeakMap<Element, string>()
 
@@ -23,10 +25,11 @@ export function isOfFormerOwner(message: Element): boolean {
   return id !== undefined && present !== undefined && id !== present
 }
 
-function keepAuthor(message: Element, jid: string | undefined): string | undefined {
+function keepAuthor(message: Element, jid: string | undefined, isOld = false): string | undefined {
   const author = bareJid(jid?.trim())
   if (!author.includes('@') || author === bareJid(message.attrs.from)) return undefined
   authors.set(message, author)
+  roomRecipients.meet(bareJid(getLocalJid()), bareJid(message.attrs.from), author, { isOld })
   return author
 }
 
@@ -36,7 +39,7 @@ function keepAuthor(message: Element, jid: string | undefined): string | undefin
  */
 export function noteArchivedAuthor(message: Element, room: string): void {
   if (bareJid(message.attrs.from) === room)
-    keepAuthor(message, message.getChildren('x', NS.MUC_USER).at(-1)?.getChild('item')?.attrs.jid)
+    keepAuthor(message, message.getChildren('x', NS.MUC_USER).at(-1)?.getChild('item')?.attrs.jid, true)
 }
 
 /**

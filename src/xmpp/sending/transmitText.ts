@@ -56,7 +56,7 @@ export function roomReaders(account: string, room: string): { members: string[];
 /** Everybody who may have read something in a room, whatever he is allowed now. */
 export const roomPeople = (account: string, room: string): { members: string[]; awayMembers: string[] } => ({
   members: useSession.getState().getMucMemberBareJids(room),
-  awayMembers: allowedPeople(account, room),
+  awayMembers: roomRecipients.everybody(account, room),
 })
 
 /** To be called while the user types. */
