@@ -15,7 +15,7 @@ beforeEach(() => {
   localStorage.clear()
   useSession.getState().setOnline(anna)
   useSession.getState().setContacts([
-    { jid: room, name: 'Дача', kind: 'group', mamLoaded: true },
+    { jid: room, name: 'Дача', kind: 'group', mamLoaded: true, mucJoined: true },
     { jid: 'boris@kavinta.test', name: 'Боря' },
   ])
   useSession.getState().setActive(room)
@@ -125,7 +125,7 @@ test('the question waits for the archive, which names those who are away', () =>
 
 test('a cabin, where one person holds up all texts, still asks about each newcomer', () => {
   const cabin = 'music-1@groups.kavinta.test'
-  useSession.getState().setContacts([{ jid: cabin, name: 'Каюта' }])
+  useSession.getState().setContacts([{ jid: cabin, name: 'Каюта', mucJoined: true }])
   saveRoomRecipients(anna, cabin, ['boris@kavinta.test'])
   useSession.getState().setMucMembers(cabin, [{ jid: 'clara@kavinta.test', affiliation: 'member' }])
   const close = mount(<GroupRecipientsGate account={anna} room={cabin} groupName="Каюта" />)

@@ -48,7 +48,8 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
    */
   const [asked, setAsked] = useState('')
   const isArchiveRead = useArchiveRead(room)
-  if (pending !== asked && (isArchiveRead || isCabinRoom(room))) {
+  const isInside = useSession(({ contacts }) => contactByJid(contacts, room)?.mucJoined === true)
+  if (isInside && pending !== asked && (isArchiveRead || isCabinRoom(room))) {
     setAsked(pending)
     const isAnyNew = pending && (JSON.parse(pending) as string[]).some((jid) => !asked.includes(JSON.stringify(jid)))
     if (isAnyNew && !review && !leftOut) show()
@@ -60,7 +61,7 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
 
   const ifStillOpen = (act: () => void) => (isStillOpen(account, room) ? act : hide)()
 
-  if (!isOpen && !leftOut) return null
+  if (!isInside || (!isOpen && !leftOut)) return null
   return (
     <div className="composer-gate">
       <Icon name="lock" size={18} />
