@@ -49,8 +49,6 @@ export interface EncryptRefusal {
   reason: EncryptFailReason
   /** A finished sentence for the user. */
   message: string
-  /** Somebody in a group whose devices must be confirmed first. */
-  member?: string
   /** The user must first decide about the recipient's devices. */
   mustConfirm?: boolean
 }

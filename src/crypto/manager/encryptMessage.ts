@@ -4,8 +4,8 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { resetDeadWorker } from '@/crypto/keys/accountKeys'
 import { workerBatch, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
-import { fetchBundle, hasNoUsableKeys, isDeadDevice, wasFoundDeadLately } from '@/crypto/manager/bundles'
-import { fetchDeviceList, getOwnDirectRoster, isDeviceListAnswered, knownDeviceIds } from '@/crypto/manager/deviceLists'
+import { isDeadDevice } from '@/crypto/manager/bundles'
+import { fetchDeviceList, getOwnDirectRoster, isDeviceListAnswered } from '@/crypto/manager/deviceLists'
 import { companionElements, encryptedElement } from '@/crypto/manager/encryptedElement'
 import { DeviceListOutdated, EncryptRefused, OmemoRecipientTrustRequired } from '@/crypto/manager/encryptRefusal'
 import { captureOperation, deviceKey, omemo, type OperationCapture } from '@/crypto/manager/managerState'
@@ -26,7 +26,7 @@ import {
 } from '@/crypto/manager/verifiedRecipients'
 import { wrapKeys } from '@/crypto/manager/wrapKeys'
 import { payloadCacheAddress, payloadTexts, sealOmemoPayload } from '@/crypto/payload/omemoPayload'
-import { isTrustedDevice, refusedAt, resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
+import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { fingerprintOfIdentityKey } from '@/crypto/trust/fingerprint'
 import { unconfirmedRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { deviceRoster } from '@/crypto/trust/trustMap'
@@ -51,8 +51,8 @@ export async function encryptMessage(to: string, text: string, options: SealOpti
     })
   } catch (error) {
     if (error instanceof EncryptRefused) {
-      const { reason, message, member } = error
-      return refused({ reason, message, ...(member !== undefined && { member }) })
+      const { reason, message } = error
+      return refused({ reason, message })
     }
     if (error instanceof OmemoRecipientTrustRequired)
       return refused({ reason: 'no_trusted', message: error.message, mustConfirm: true })
@@ -92,12 +92,8 @@ async function encryptFor(
   const lists = await readLists(audience, verified)
   capture.check()
   const bundles = verified && (await verifiedBundles(verified))
-  if (group && !refusedToo) {
-    if (!awaited.every(isDeviceListAnswered))
-      throw new EncryptRefused('no_session', 'Список устройств участника группы не прочитан. Сообщение не отправлено.')
-    await lookAtNewDevices(people)
-    capture.check()
-  }
+  if (group && !refusedToo && !awaited.every(isDeviceListAnswered))
+    throw new EncryptRefused('no_session', 'Список устройств участника группы не прочитан. Сообщение не отправлено.')
   const { recipients, skipped } = chooseRecipients(audience, lists, verified && ((id) => verified.fingerprints.has(id)))
   const check = recipientCheck(capture, audience, recipients, verified)
   check()
@@ -155,21 +151,6 @@ async function encryptFor(
   })
   const elements = [encryptedElement(thisDevice, [...keys.values()], ivB64, payloadB64), ...companionElements()]
   return { ok: true, elements, mayStillGo: () => holds(() => check(true)) }
-}
-
-/** Reads the keys of new devices of members who have no other: no message waits for the user to confirm one without keys. */
-async function lookAtNewDevices(people: readonly string[]): Promise<void> {
-  const isServed = (jid: string) => (id: number) => isTrustedDevice(jid, id) && !hasNoUsableKeys(jid, id)
-  const isNew = (jid: string) => (id: number) =>
-    !isTrustedDevice(jid, id) && refusedAt(jid, id) === undefined && !wasFoundDeadLately(jid, id)
-  const doubtful = people.filter((jid) => !knownDeviceIds(jid).some(isServed(jid)))
-  await Promise.all(
-    doubtful.flatMap((jid) =>
-      knownDeviceIds(jid)
-        .filter(isNew(jid))
-        .map((id) => fetchBundle(jid, id)),
-    ),
-  )
 }
 
 /** Makes sure of a session with each device; answers those that have one. */

@@ -3,11 +3,9 @@ import type { EncryptFailReason, EncryptRefusal } from '@/xmpp/ports'
 /** Encryption refused. The message is a finished sentence for the user. */
 export class EncryptRefused extends Error implements EncryptRefusal {
   readonly reason: EncryptFailReason
-  readonly member?: string
-  constructor(reason: EncryptFailReason, message: string, member?: string) {
+  constructor(reason: EncryptFailReason, message: string) {
     super(message)
     this.reason = reason
-    this.member = member
   }
 }
 

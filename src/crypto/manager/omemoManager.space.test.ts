@@ -340,40 +340,11 @@ test('a member without keys, or with broken ones, keeps no text from the others,
   await publish(far, bundleNode(keys.deviceId), bundleElement(keys))
   expect(await readers()).toEqual([boris!.jid, vera!.jid, anna!.jid])
 
-  // A number alone looks like a new phone at first.
-  const released = vi.fn()
+  // A new phone after the old one: nobody but its owner waits for the word about it.
   await publish(far, DEVICE_LIST_NODE, deviceListElement([4242]))
-  here.onAnnounced('tremzor-omemo-device-list-changed', released)
-  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  vi.useFakeTimers({ toFake: ['Date'] })
   vi.setSystemTime(Date.now() + 600_000) // the list is read anew
-  await expect(readers()).rejects.toMatchObject({ reason: 'no_trusted' })
-  await vi.waitUntil(() => vi.getTimerCount() > 0)
-  await vi.advanceTimersByTimeAsync(30_000)
-  await vi.waitUntil(() => released.mock.calls.length > 0, 15_000)
   expect(await readers()).toEqual([boris!.jid, anna!.jid])
-})
-
-test('a member who names one new device without keys after the other holds up a group for half a minute, and not for ever', async () => {
-  const [anna, boris, vera] = await makePeople('anna', 'boris', 'vera')
-  const [there, here, far] = [await openTestDevice(boris!), await openTestDevice(anna!), await connectPeer(vera!)]
-  const { fetchDeviceList } = await import('@/crypto/manager/deviceLists') // of the one opened last
-  await Promise.all([here.start(), there.start()])
-  const room = 'club@groups.kavinta.test'
-  const members = [boris!.jid, vera!.jid]
-  here.saveRoomRecipients(anna!.jid, room, members)
-  const names = async (id: number) => {
-    await publish(far, DEVICE_LIST_NODE, deviceListElement([id]))
-    await fetchDeviceList(vera!.jid, { fresh: true })
-  }
-  await names(4241)
-  await expect(here.seals(room, 'Всем', { members })).rejects.toThrow()
-  const start = Date.now()
-  const clock = vi.spyOn(Date, 'now').mockImplementation(() => start + 31_000)
-  onTestFinished(() => clock.mockRestore())
-  for (const id of [4242, 4243]) {
-    await names(id)
-    await expect(here.seals(room, 'Всем', { members })).resolves.toBeDefined()
-  }
 })
 
 test('a page of archived texts is opened with one save of the keys', async () => {

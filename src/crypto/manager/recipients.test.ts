@@ -40,28 +40,11 @@ test.each<[string, Record<number, TrustLevel>, SealOptions, number[] | string]>(
   ['an edit, and nobody was confirmed', {}, { readers: 'confirmed' }, nobody],
 ])('%s', (_case, words, options, ids) => expect(chosen(words, options)).toEqual(ids))
 
-test('a group’s text names the member who has nothing but a new device', () => {
+test('a group doesn’t wait for a member who has nothing but refused devices, new ones and such without keys', () => {
   const vera = 'vera@a.test'
   useSettings.getState().patch({ omemoDeviceTrust: {}, omemoBlindTrust: true })
-  seedDeviceBaseline(boris, [11])
-  const choose = (devices: number[]) => {
-    rememberDeviceIds(boris, devices)
-    const lists = new Map([
-      [boris, devices],
-      [vera, [21]],
-    ])
-    return () => chooseRecipients(audienceOf(anna, 1, room, { members: [boris, vera] }), lists)
-  }
-  expect(choose([11, 12])).not.toThrow()
-  expect(choose([12])).toThrow(expect.objectContaining({ message: expect.stringContaining(boris), member: boris }))
-  setDeviceTrust(boris, 12, 'untrusted')
-  expect(choose([12])).not.toThrow()
-})
-
-test('a group doesn’t wait for a member who has nothing but a refused device and one without keys', () => {
-  const vera = 'vera@a.test'
-  useSettings.getState().patch({ omemoDeviceTrust: {}, omemoBlindTrust: true })
-  rememberDeviceIds(boris, [11, 12])
+  seedDeviceBaseline(boris, [11, 12])
+  rememberDeviceIds(boris, [11, 12, 13])
   setDeviceTrust(boris, 11, 'untrusted')
   const reached = { jid: vera, deviceId: 21 }
   const demand = () =>

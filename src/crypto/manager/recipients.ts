@@ -1,11 +1,9 @@
-import { roomMemberName } from '@/core/chatprefs/roomNames'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { useSession } from '@/core/session/sessionStore'
-import { fetchBundle, hasNoUsableKeys, isDeadDevice } from '@/crypto/manager/bundles'
+import { hasNoUsableKeys, isDeadDevice } from '@/crypto/manager/bundles'
 import { isDeviceListAnswered, knownDeviceIds } from '@/crypto/manager/deviceLists'
 import { EncryptRefused } from '@/crypto/manager/encryptRefusal'
-import { canEncryptToDevice, refusedAt, verifiedDevice } from '@/crypto/trust/deviceTrust'
+import { canEncryptToDevice, isTrustedDevice, verifiedDevice } from '@/crypto/trust/deviceTrust'
 import { hasConfirmedDevice } from '@/crypto/trust/trustMap'
 import type { DeviceRef } from '@/crypto/worker/protocol'
 import type { EncryptOptions } from '@/xmpp/ports'
@@ -113,7 +111,6 @@ export function chooseRecipients(
     log.info('omemo', 'skip untrusted/undecided device', { jid, id: deviceId })
     return false
   })
-  if (group) demandDecisions(audience, trusted, skipped)
   if (!self && skipped.length > 0 && trusted.every(({ jid }) => jid === account))
     throw new EncryptRefused(
       'no_trusted',
@@ -122,39 +119,15 @@ export function chooseRecipients(
   return { recipients: audience.withoutOwn ? trusted : [...trusted, { jid: account, deviceId: thisDevice }], skipped }
 }
 
-function memberNames(room: string, people: readonly string[]): string {
-  const { contacts } = useSession.getState()
-  return people.map((jid) => roomMemberName(contacts, room, jid)).join(', ')
-}
-
-/** Throws when the user must first confirm a device of somebody in the group, who has no other. */
-function demandDecisions(
-  { peer, people }: Audience,
-  trusted: readonly DeviceRef[],
-  skipped: readonly DeviceRef[],
-): void {
-  const served = new Set(trusted.filter(({ jid, deviceId }) => !isDeadDevice(jid, deviceId)).map(({ jid }) => jid))
-  const doubtful = new Set(skipped.map(({ jid }) => jid))
-  const waiting = people.filter((jid) => doubtful.has(jid) && !served.has(jid) && !cannotRead(jid))
-  if (waiting.length === 0) return
-  // Anybody can list a made-up device. Once it is sure that it has no keys, the message goes without a decision.
-  for (const { jid, deviceId } of skipped)
-    if (waiting.includes(jid) && !hasNoUsableKeys(jid, deviceId)) void fetchBundle(jid, deviceId)
-  const names = memberNames(peer, waiting)
-  const message = `Новое устройство: ${names}. Сверьте отпечаток в окне «Устройства OMEMO».`
-  throw new EncryptRefused('no_trusted', message, waiting[0])
-}
-
 const noPeerDevice = () =>
   new EncryptRefused('no_devices', 'У собеседника ещё нет ключей: он не входил в программу с шифрованием.')
 
 /**
- * Whether messages to a group go out without this member: he has no usable keys, or the user refused them. Otherwise
- * one member could keep the others from writing.
+ * Whether messages to a group go out without this member: the user trusts none of his devices, or they have no usable
+ * keys. Otherwise one member could keep the others from writing.
  */
 export const cannotRead = (jid: string): boolean =>
-  isDeviceListAnswered(jid) &&
-  knownDeviceIds(jid).every((id) => refusedAt(jid, id) !== undefined || hasNoUsableKeys(jid, id))
+  isDeviceListAnswered(jid) && knownDeviceIds(jid).every((id) => !isTrustedDevice(jid, id) || hasNoUsableKeys(jid, id))
 
 /**
  * Throws when somebody who must be able to read the message would get no key. This device doesn't count, nor does one

@@ -41,7 +41,7 @@ function sealAction(peer: string, change: Action, account: string, refusal: stri
   const isAlone = room && room.members.length + room.awayMembers.length === 0
   if (isAlone && refusal) throw new DeliveryRefused(refusal) // only the room could do it
   if (isAlone) throw new NoReadersYet('🔒 Не найдены устройства участников группы.')
-  return seal({ to: peer, body: encodeMessageAction({ v: 1, ...change, targetId }) }, account, { ...room, readers })
+  return seal({ to: peer, body: encodeMessageAction({ v: 1, ...change, targetId }) }, { ...room, readers })
 }
 
 async function sealReactions(

@@ -5,7 +5,6 @@ import {
   KeysElsewhere,
   KeysNotLoaded,
   KeysNotSaved,
-  MemberUnconfirmed,
   NoReadersYet,
   ReaderAway,
   ServerFull,
@@ -38,7 +37,6 @@ function holdAfter(error: unknown): Hold | undefined {
   if (error instanceof NoReadersYet) return { for: 'reader' }
   if (error instanceof ReaderAway) return { for: 'reader', away: true }
   if (error instanceof KeysNotLoaded) return { for: 'keys' }
-  if (error instanceof MemberUnconfirmed) return { for: 'trust', member: error.member }
   if (error instanceof TextOmemoTrustRequired) return { for: 'trust' }
   if (error instanceof ServerFull) return { for: 'serverDisk' }
   return error instanceof KeysNotSaved ? { for: 'disk' } : undefined

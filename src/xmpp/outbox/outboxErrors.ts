@@ -16,15 +16,6 @@ export class KeysNotSaved extends Error {
   }
 }
 
-/** The user hasn't confirmed any device of this member of a group yet, and nobody is left out. */
-export class MemberUnconfirmed extends TextOmemoUnavailable {
-  readonly member: string
-  constructor(message: string, member: string) {
-    super(message)
-    this.member = member
-  }
-}
-
 /** The recipient's devices wait for a trust decision. */
 export class TextOmemoTrustRequired extends TextOmemoUnavailable {}
 

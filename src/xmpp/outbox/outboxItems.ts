@@ -12,8 +12,6 @@ export interface ReplyTarget {
 /** What a queued message waits for, however long, without counting failures. */
 export interface Hold {
   for: 'trust' | 'reader' | 'keys' | 'disk' | 'serverDisk'
-  /** The group member whose devices must be confirmed first. */
-  member?: string
   /** The reader was away, and nobody keeps it for him: it goes again when he is seen. */
   away?: true
 }
@@ -99,11 +97,9 @@ export function resetItem(item: OutboxItem, now: number): OutboxItem {
 
 /**
  * Whether the message waits for the user's decision about the recipient's devices, or for somebody to come back. Until
- * then it isn't tried, and holds up no other, since the program's own messages need no decision. A group's message that
- * waits for one member is tried again and again.
+ * then it isn't tried, and holds up no other, since the program's own messages need no decision.
  */
-export const isParked = ({ held }: OutboxItem): boolean =>
-  held?.away === true || (held?.for === 'trust' && held.member === undefined)
+export const isParked = ({ held }: OutboxItem): boolean => held?.away === true || held?.for === 'trust'
 
 /**
  * Whether only confirmed devices may get the message: so it is for what people write, not for the program's own
@@ -167,13 +163,16 @@ const numberKey = (account: string) => `tremzor.textOutboxNumber.${bareJid(accou
 
 /** How earlier versions stored what a message waits for. */
 interface EarlierItem extends OutboxItem {
+  held?: Hold & { member?: string }
   awaitingTrust?: boolean
   waitsFor?: Hold['for']
+  /** In a group messages waited for one member's new device. */
   member?: string
 }
 
-function loadHold({ held, awaitingTrust, waitsFor, member }: EarlierItem): Hold | undefined {
-  if (waitsFor) return { for: waitsFor, ...(member && { member }) }
+function loadHold({ held, awaitingTrust, waitsFor, member = held?.member }: EarlierItem): Hold | undefined {
+  if (member) return undefined
+  if (waitsFor) return { for: waitsFor }
   if (awaitingTrust === undefined) return held
   return awaitingTrust ? { for: 'trust' } : undefined
 }
@@ -188,12 +187,12 @@ function isChange(value: unknown): boolean {
 
 function loadItem(entry: unknown): OutboxItem[] {
   if (!entry || typeof entry !== 'object') return []
-  const { awaitingTrust, waitsFor, member, ...item } = entry as EarlierItem
+  const { awaitingTrust: _, waitsFor: __, member: ___, held: ____, ...item } = entry as EarlierItem
   if (typeof item.id !== 'string' || typeof item.to !== 'string' || typeof item.body !== 'string') return []
   if (typeof item.ts !== 'number' || (item.change !== undefined && !isChange(item.change))) return []
   const attempts = typeof item.attempts === 'number' ? item.attempts : 0
   const error = typeof item.error === 'string' ? item.error : undefined // it is shown
-  const held = loadHold({ ...item, awaitingTrust, waitsFor, member })
+  const held = loadHold(entry as EarlierItem)
   return [{ ...item, attempts, error, ...(held && { held }), nextAt: item.failed ? Infinity : 0 }]
 }
 

@@ -5,7 +5,6 @@ import {
   DeliveryUnconfirmed,
   KeysElsewhere,
   KeysNotLoaded,
-  MemberUnconfirmed,
   NoReadersYet,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
@@ -307,7 +306,7 @@ test('what earlier versions stored about a wait is read', () => {
   ]
   storage.setItem(outboxKey('ann@a.test'), JSON.stringify(stored))
   start()
-  expect(useTextOutbox.getState().phase).toEqual({ m1: 'trust', m2: 'trust', m3: 'reader' })
+  expect(useTextOutbox.getState().phase).toEqual({ m1: 'trust', m2: 'waiting', m3: 'reader' })
 })
 
 test('a text waits for its first reader however long, and leaves with the first news of him', async () => {
@@ -324,21 +323,6 @@ test('a text waits for its first reader however long, and leaves with the first 
   expect(transmit).toHaveBeenCalledTimes(tries + 1)
   isThere = true
   outbox.resumeTrust('bob@a.test')
-  await vi.advanceTimersByTimeAsync(0)
-  expect(outbox.items()).toEqual([])
-})
-
-test('a group’s text waits for the word about a member’s devices however long', async () => {
-  let isConfirmed = false
-  const refuse = () => Promise.reject(new MemberUnconfirmed('Новое устройство: Вера', 'vera@a.test'))
-  start({ transmit: () => (isConfirmed ? Promise.resolve() : refuse()) })
-  outbox.enqueue(text('m1', { to: 'club@a.test' }))
-  outbox.enqueue(text('m2', { to: 'club@a.test' }))
-  await outbox.flush()
-  await vi.advanceTimersByTimeAsync(3 * 3_600_000)
-  expect(useTextOutbox.getState().phase).toEqual({ m1: 'trust', m2: 'trust' })
-  isConfirmed = true
-  outbox.resumeTrust('club@a.test')
   await vi.advanceTimersByTimeAsync(0)
   expect(outbox.items()).toEqual([])
 })

@@ -3,13 +3,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
-import {
-  ConnectionChanged,
-  KeysNotSaved,
-  MemberUnconfirmed,
-  NoReadersYet,
-  TextOmemoUnavailable,
-} from '@/xmpp/outbox/outboxErrors'
+import { ConnectionChanged, KeysNotSaved, NoReadersYet, TextOmemoUnavailable } from '@/xmpp/outbox/outboxErrors'
 import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { encryption, type EncryptFailReason, roomRecipients } from '@/xmpp/ports'
 import { ownMessageRecord } from '@/xmpp/sending/ownMessages'
@@ -55,15 +49,6 @@ test('a text is sent at once, and stays in the queue until this device can read 
   saved()
   await done
   expect(steps.at(-1)).toBe('leaves the queue')
-})
-
-test('a group’s text knows whose device it waits for', async () => {
-  plug(encryption.canEncrypt, () => true)
-  const refusal = { ok: false, reason: 'no_trusted', message: 'Новое устройство', member: boris } as const
-  plug(encryption.encryptMessage, () => Promise.resolve(refusal))
-  setXmpp({} as XmppClient)
-  useSession.getState().setOnline(`${anna}/1`)
-  await expect(transmitEncryptedText(item)).rejects.toThrow(new MemberUnconfirmed('Новое устройство', boris))
 })
 
 const room = 'club@groups.kavinta.test'

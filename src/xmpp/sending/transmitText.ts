@@ -16,7 +16,6 @@ import {
   KeysElsewhere,
   KeysNotLoaded,
   KeysNotSaved,
-  MemberUnconfirmed,
   NoReadersYet,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
@@ -82,23 +81,18 @@ function encryptOptions(item: OutboxItem, account: string, group: boolean, queue
 
 /**
  * Whether encryption refused only because it is too early: the readers have no keys yet, or the user allowed nobody in
- * the room.
+ * the room, or none of their devices.
  */
-const lacksReaders = ({ to }: Pick<OutboxItem, 'to'>, account: string, { reason }: EncryptRefusal): boolean =>
-  reason === 'no_devices' || (reason === 'no_trusted' && isRoomJid(to) && !allowedPeople(account, to).length)
+const lacksReaders = ({ to }: Pick<OutboxItem, 'to'>, { reason }: EncryptRefusal): boolean =>
+  reason === 'no_devices' || (reason === 'no_trusted' && isRoomJid(to))
 
 /** Encrypts what a queued message says. Fails with what it must wait for. */
-export async function seal(
-  item: Pick<OutboxItem, 'to' | 'body'>,
-  account: string,
-  options: EncryptOptions,
-): Promise<Sealed> {
+export async function seal(item: Pick<OutboxItem, 'to' | 'body'>, options: EncryptOptions): Promise<Sealed> {
   const answer = await encryption.encryptMessage(bareJid(item.to), item.body, options)
   if (answer.ok) return answer
   if (answer.mustConfirm) throw new TextOmemoTrustRequired('Подтвердите устройства собеседника для отправки.')
   const why = answer.message || '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.'
-  if (answer.member) throw new MemberUnconfirmed(why, answer.member)
-  if (lacksReaders(item, account, answer)) throw new NoReadersYet(why)
+  if (lacksReaders(item, answer)) throw new NoReadersYet(why)
   if (encryption.areKeysUnsaved()) throw new KeysNotSaved()
   // Somebody in the group can't be reached now, which isn't the message's fault.
   throw isRoomJid(item.to) && answer.reason === 'no_session' ? new NoReadersYet(why) : new TextOmemoUnavailable(why)
@@ -162,7 +156,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
   /** Whether everybody who is allowed now has a key: somebody may have been added since the encryption. */
   const isSealedForAll = () => !group || allowedPeople(account, peer).every((jid) => readers.includes(jid))
   let keepOwnKey = (): Promise<void> => Promise.resolve()
-  const { elements: sealed, mayStillGo } = await seal(item, account, {
+  const { elements: sealed, mayStillGo } = await seal(item, {
     ...encryptOptions(item, account, group, queued),
     ...(queued && { keepLater: (keep) => (keepOwnKey = keep) }),
   })
