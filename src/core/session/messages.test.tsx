@@ -181,6 +181,16 @@ test('a receipt reaches only the chat of its sender', () => {
   expect(find('a')?.receipt).toBe('displayed')
 })
 
+test.each(['taken back', 'deleted here'])('a text that was %s stands in no answer to it, edited or not', (how) => {
+  const answer = { replyToId: 'm1', replyToFrom: olga, replyToBody: 'Код 4711' }
+  session().addMessage(theirs({ body: 'Код 4711' }))
+  session().addMessage(own({ id: 'm2', ts: 2000, ...answer }))
+  session().addMessage(own({ id: 'm3', ts: 3000, replyToId: 'm2', replyToFrom: me, replyToBody: 'Спасибо' }))
+  session().applyMessageCorrection(olga, find('m1')!, 'Код 4712', 'e1')
+  session()[how === 'taken back' ? 'markMessageRetracted' : 'deleteMessageLocal'](olga, find('m1')!)
+  expect([find('m2')?.replyToBody, find('m3')?.replyToBody]).toEqual(['Сообщение удалено', 'Спасибо'])
+})
+
 test('a deleted text does not return with a copy that opens', () => {
   session().addMessage(theirs({ body: '🔒', omemoError: true }))
   session().markMessageRetracted(olga, find('m1')!)

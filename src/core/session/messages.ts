@@ -21,16 +21,29 @@ import { mergeMessageUpdate } from '@/core/session/messageMerge'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { forgetReaders, withKnownReaders } from '@/core/session/readers'
-import { asItself, takenEdits } from '@/core/session/sameMessage'
+import { asItself, findQuoted, takenEdits } from '@/core/session/sameMessage'
 import type { GetSession, MessageOperations, SetSession } from '@/core/session/sessionState'
 import { noteWritten } from '@/core/session/noteWritten'
+
+const DELETED = 'Сообщение удалено'
+
+/** The list without the words of deleted messages in the answers to them, which would go on telling them. */
+function withoutQuotes(list: ChatMessage[], gone: ReadonlySet<ChatMessage>): ChatMessage[] {
+  const ids = new Set([...gone].flatMap(messageIds))
+  const quotesOne = ({ replyToId = '', replyToFrom }: ChatMessage) => {
+    const quoted = ids.has(replyToId) && findQuoted(list, replyToId, replyToFrom)
+    return quoted && gone.has(quoted)
+  }
+  const answers = list.filter((answer) => answer.replyToBody && !gone.has(answer) && quotesOne(answer))
+  return replaceMessages(list, new Map(answers.map((answer) => [answer, { ...answer, replyToBody: DELETED }])))
+}
 
 /** What stays of a message that its author took back. Nothing may repair it, or its text would return. */
 const retracted = (message: ChatMessage): ChatMessage => ({
   ...message,
   ...Object.fromEntries(SAID_FIELDS.map((field) => [field, undefined])),
   retracted: true,
-  body: 'Сообщение удалено',
+  body: DELETED,
   mediaKind: 'text',
   omemoError: undefined,
   reactions: undefined,
@@ -170,7 +183,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       if (!message || !mayForget(peer, messageIds(message), 'Retraction deferred')) return
       const removed = retracted(message)
       if (removalId) removed.takenEdits = withChange(message, removalId)
-      const next = replaceMessage(chat.list, message, removed)
+      const next = replaceMessage(withoutQuotes(chat.list, new Set([message])), message, removed)
       chat.store(next)
       showInChatList(peer, next.at(-1))
     },
@@ -186,7 +199,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       const asked = new Set(known)
       const gone = list.filter((message) => asked.has(message))
       if (gone.length === 0) return
-      const left = list.filter((message) => !asked.has(message))
+      const left = withoutQuotes(list, asked).filter((message) => !asked.has(message))
       rememberDeleted(account, peer, gone, { left })
       chat.store(left)
       const last = left.at(-1)
