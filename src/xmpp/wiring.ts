@@ -7,7 +7,8 @@ import {
   removeBookmark as removeBookmarkSlot,
 } from '@/core/ports'
 import { handleMdsEvent } from '@/xmpp/markers/displayedSync'
-import { closeChatNotifications } from '@/xmpp/notify/notificationPolicy'
+import { useSession } from '@/core/session/sessionStore'
+import { closeChatNotifications, closeReadNotices } from '@/xmpp/notify/notificationPolicy'
 import { activeTextOutbox, dropQueuedChat, dropQueuedText } from '@/xmpp/outbox/textOutbox'
 import { eventTakers, waitingFiles } from '@/xmpp/ports'
 import { followBookmarks, removeBookmark } from '@/xmpp/rooms/bookmarks'
@@ -32,5 +33,8 @@ export function wireMessaging(): void {
   removeBookmarkSlot.connect(removeBookmark)
   accountReset.join(revokeAllBlobUrls)
   accountReset.join(closeChatNotifications)
+  useSession.subscribe((now, before) => {
+    if (now.contacts !== before.contacts) closeReadNotices(now.contacts, before.contacts)
+  })
   signOutSteps.join(forgetNames)
 }

@@ -7,7 +7,7 @@ import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { noteHeard } from '@/xmpp/archive/heardMessages'
-import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
+import { closeChatNotice, countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 
 /** Whether the message is among the chat's unread ones, which are its newest received ones. */
 function isCounted(peer: string, message: ChatMessage): boolean {
@@ -28,6 +28,9 @@ export function takeBack(peer: string, message: ChatMessage, removalId?: string)
   // Where messages aren't stored, the archive reports the removal again after a reload, but the lower unread count was
   // kept.
   const news = counted && noteHeard(bareJid(jid), [`removed ${bareJid(peer)} ${messageIdentity(message)}`])
-  if (news && news.size > 0) decrementUnread(peer)
+  if (news && news.size > 0) {
+    decrementUnread(peer)
+    closeChatNotice(peer) // its words may stand there
+  }
   return true
 }

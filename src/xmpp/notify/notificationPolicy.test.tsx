@@ -38,6 +38,9 @@ test('what the system shows of an account’s messages goes with the account', a
   await onIncomingMessage({ ...text, peerJid: 'vera@kavinta.test' })
   hideScreen()
   expect([...shown].at(-1)).toBe('Tremzor: Новое сообщение. Пока виден ваш экран, текст скрыт.')
+  useSession.getState().markRead('masha@kavinta.test') // on another device
+  expect([...shown][0]).toBe('Борис: Код 4711')
+  expect(shown.size).toBe(2)
   resetAccountState()
   expect(shown.size).toBe(0)
   delete window.tremzorchat

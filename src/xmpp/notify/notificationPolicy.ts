@@ -6,6 +6,8 @@ import { playMessageSound } from '@/core/notify/sounds'
 import { closeWorkerNotices } from '@/core/notify/systemNotice'
 import { detectPlatform } from '@/core/platform/detect'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import type { Contact } from '@/core/session/contact'
+import { findContact } from '@/core/session/contactList'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -159,12 +161,21 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
   })
 }
 
-/** The user opened the chat: nothing about it may call for attention any more. */
-export function onChatOpened(peer: string): void {
-  useSession.getState().markRead(peer)
+export function closeChatNotice(peer: string): void {
   androidNotifications.clearChat(bareJid(peer)).catch(() => {})
   shownNotifications().get(bareJid(peer))?.()
   void closeWorkerNotices(noticeTag(bareJid(peer))) // also one from before a reload
+}
+
+/** Closes the notices of chats whose last unread message was read on another device, or deleted. */
+export function closeReadNotices(now: readonly Contact[], before: readonly Contact[]): void {
+  for (const { jid, unread } of before) if (unread && !findContact(now, jid)?.unread) closeChatNotice(jid)
+}
+
+/** The user opened the chat: nothing about it may call for attention any more. */
+export function onChatOpened(peer: string): void {
+  useSession.getState().markRead(peer)
+  closeChatNotice(peer)
   refreshAppBadge()
   flashWindow(false)
 }
