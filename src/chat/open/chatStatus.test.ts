@@ -18,7 +18,12 @@ test.each<[string, Contact, ConnectionState, string]>([
   ['nothing of him without a line', friend, 'reconnecting', 'Переподключение…'],
   ['nor when none comes', friend, 'error', 'Нет связи'],
   ["a group's subject", { ...group, subject: 'В субботу' }, 'online', 'В субботу'],
-  ['its people when the subject is but its name', { ...group, subject: 'Поход' }, 'online', '2 в группе · читают 2'],
+  [
+    'its people when the subject is but its name',
+    { ...group, subject: 'Поход' },
+    'online',
+    '2 в группе · читают ещё 1',
+  ],
 ])('tells %s', (_what, contact, conn, status) => {
   expect(chatStatus(contact, contact.name, { saved: false, conn, allowed })).toBe(status)
 })

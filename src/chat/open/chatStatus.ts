@@ -1,4 +1,3 @@
-import { wordFor } from '@/core/countOf'
 import { bareJid } from '@/core/jid'
 import { type Contact, isRoom } from '@/core/session/contact'
 import type { ConnectionState } from '@/core/session/sessionState'
@@ -8,11 +7,11 @@ const WITHOUT_LINE: Partial<Record<ConnectionState, string>> = {
   connecting: 'Соединение…',
 }
 
-/** How many read the user in a room, where some of them aren't there. Short, or a phone cuts the number off. */
+/** How many read the user in a room without being there. Short, or a phone cuts the number off. */
 function readersAlsoAway({ mucOccupantJids = {} }: Contact, allowed: ReadonlySet<string>): string {
   const present = new Set(Object.values(mucOccupantJids).map(bareJid))
-  if ([...allowed].every((jid) => present.has(jid))) return ''
-  return ` · ${wordFor(allowed.size, 'читает', 'читают', 'читают')} ${allowed.size}`
+  const away = [...allowed].filter((jid) => !present.has(jid)).length
+  return away > 0 ? ` · читают ещё ${away}` : ''
 }
 
 interface ChatAround {
