@@ -95,6 +95,6 @@ test('the first text to somebody who has not accepted us yet is encrypted, or sa
 
   await writeTo(vera)
   await expect(here.getByRole('dialog')).toContainText(
-    'Ключи откроются, когда собеседник примет вас в контакты. Если ответа нет, проверьте адрес.',
+    'Сообщения уйдут, когда собеседник примет вас в контакты. Если ответа нет, проверьте адрес.',
   )
 })

@@ -32,12 +32,12 @@ test('what is written before its readers ever came waits for them', async ({ peo
   await rowOf(here, boris.name).click()
   await write(here, 'Привет')
   const waiting = here.getByRole('dialog', { name: 'Сообщение ждёт собеседника' })
-  await expect(waiting).toContainText('У собеседника ещё нет ключей: он не входил в программу с шифрованием.')
+  await expect(waiting).toContainText('Собеседник ещё не входил в программу.')
   await expect(waiting).not.toContainText('отпечаток')
   await here.keyboard.press('Escape')
   await expect(mark(here, 'Ждём собеседника – отправим сами')).toBeVisible()
   await attach(here, 'билет.pdf', Buffer.from('%PDF-1.4'))
-  await expect(here.getByText(/^Файл сохранён, отправим сами: У собеседника ещё нет ключей/)).toBeVisible()
+  await expect(here.getByText(/^Файл сохранён, отправим сами: Собеседник ещё не входил/)).toBeVisible()
 
   const there = await boris.opens()
   await signIn(there, boris)
@@ -134,7 +134,7 @@ test('a stranger in a group reads nothing and holds nobody up; a friend is let i
   await here.getByRole('button', { name: 'Разрешить всем' }).click()
   await write(here, 'И Глеб')
   await expect(far.getByRole('log').getByText('И Глеб')).toBeVisible()
-  await expect(here.getByText(`Вас пока не читают: ${gleb.jid} (ключей не видно`)).toBeVisible()
+  await expect(here.getByText(`Вас пока не читают: ${gleb.jid} (добавьте друг друга`)).toBeVisible()
 })
 
 test('while a full disk takes no keys, texts wait in order, and nothing offers to send them in the clear', async ({

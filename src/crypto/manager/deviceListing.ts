@@ -20,6 +20,7 @@ import {
   type TrustLevel,
 } from '@/crypto/trust/deviceTrust'
 import { fingerprintFromPubB64 } from '@/crypto/trust/fingerprint'
+import { deviceRoster } from '@/crypto/trust/trustMap'
 
 /** This device, as others see it. */
 export interface OwnFingerprint {
@@ -75,10 +76,14 @@ export async function listOwnDevices(): Promise<{ own: OwnFingerprint | null; ot
   }
 }
 
-/** Devices on the contact's list, and confirmed ones that are off it now: they come back when they are used again. */
+/**
+ * Devices on the contact's list, the newest first, and known ones that are off it now: they come back when they are
+ * used again, also a stolen one.
+ */
 export async function listContactDevices(jid: string): Promise<OwnDeviceRow[]> {
-  const listed = await fetchDeviceList(jid, { fresh: true })
-  const ids = isDeviceListUnreadable(jid) ? listed : [...new Set([...listed, ...confirmedDevices(jid)])]
+  const listed = (await fetchDeviceList(jid, { fresh: true })).toReversed()
+  const known = [...confirmedDevices(jid), ...[...(deviceRoster(bareJid(jid)) ?? [])].map(Number)]
+  const ids = isDeviceListUnreadable(jid) ? listed : [...new Set([...listed, ...known])]
   return Promise.all(ids.map((id) => deviceRow(jid, id, `(device ${id})`, listed.includes(id))))
 }
 

@@ -74,7 +74,7 @@ function tellReturned(devices: readonly number[]): void {
   const refused = devices.filter((id) => refusedAt(omemo.account, id) !== undefined)
   if (refused.length === 0) return
   showToast(
-    `Открыто устройство, которое вы убрали: ${refused.join(', ')}. Друзья снова пишут и ему. Если оно не у вас, смените пароль и попросите их не доверять ему.`,
+    `Открыто устройство, которое вы убрали: ${refused.join(', ')}. Друзья снова пишут и ему. Если оно не у вас, попросите их не доверять ему, а того, кто ведёт пространство, – сменить пароль.`,
     { sticky: true },
   )
 }

@@ -119,8 +119,7 @@ export function chooseRecipients(
   return { recipients: audience.withoutOwn ? trusted : [...trusted, { jid: account, deviceId: thisDevice }], skipped }
 }
 
-const noPeerDevice = () =>
-  new EncryptRefused('no_devices', 'У собеседника ещё нет ключей: он не входил в программу с шифрованием.')
+const noPeerDevice = () => new EncryptRefused('no_devices', 'Собеседник ещё не входил в программу.')
 
 /**
  * Whether messages to a group go out without this member: the user trusts none of his devices, or they have no usable

@@ -30,10 +30,10 @@ interface OmemoContactDevicesDialogProps {
 
 function whyNone(peer: string): string {
   if (isDeviceListRefused(peer))
-    return 'Ключи откроются, когда собеседник примет вас в контакты. Если ответа нет, проверьте адрес.'
+    return 'Сообщения уйдут, когда собеседник примет вас в контакты. Если ответа нет, проверьте адрес.'
   return isDeviceListUnreadable(peer)
     ? 'Список устройств не загрузился. Нажмите «Обновить».'
-    : 'У собеседника ещё нет ключей: он не входил в программу с шифрованием.'
+    : 'Собеседник ещё не входил в программу.'
 }
 
 /** The devices that can read what is written to a contact, and the user's decision on each. */
@@ -60,7 +60,7 @@ export function OmemoContactDevicesDialog({
   /** Those that were in use until now: with the first confirmed device only confirmed ones count. */
   function silencedBy({ deviceId }: OwnDeviceRow): string {
     const others = (hasConfirmedDevice(peerJid) ? [] : (devices ?? [])).filter(
-      (other) => other.deviceId !== deviceId && other.active && other.trust.allowEncrypt,
+      (other) => other.deviceId !== deviceId && other.active && other.listed && other.trust.allowEncrypt,
     )
     const ids = others.map((other) => other.deviceId).join(', ')
     return ids && `\n\nДругие его устройства замолчат, пока вы не сверите и их: ${ids}.`
@@ -107,7 +107,9 @@ export function OmemoContactDevicesDialog({
   }
 
   const hasFingerprints = devices !== undefined && devices.length > 0
-  const next = devices?.find((device) => device.trust.level !== 'verified' && !device.refused && canConfirm(device))
+  const isNext = (device: OwnDeviceRow) =>
+    device.listed && device.trust.level !== 'verified' && !device.refused && canConfirm(device)
+  const next = devices?.find(isNext)
   return (
     <Dialog
       wide
@@ -138,9 +140,11 @@ export function OmemoContactDevicesDialog({
         <p>
           {waitingForTrust &&
             'Сообщение ждёт проверки. После подтверждения всех ключей Tremzor отправит его автоматически. '}
-          Сверьте каждый отпечаток с собеседником голосом или лично. Каждый находит свой в «Параметры → Шифрование».
+          Сверьте каждый отпечаток с собеседником голосом или лично. Отпечаток – это восемь групп букв и цифр. Позвоните
+          друг другу и сравните их. Каждый находит свой в «Параметры → Шифрование».
         </p>
       )}
+      {hasFingerprints && <p>Телефон потерян или заменён? Нажмите «Не доверять».</p>}
       {hasFingerprints && (
         <div className="device-decisions">
           <Button kind="plain" onClick={openEncryptionSettings}>

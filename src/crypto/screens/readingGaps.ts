@@ -7,8 +7,8 @@ import { type ReadingGap, readingGapOf } from '@/crypto/manager/readingGap'
 import { isReady } from '@/crypto/manager/readiness'
 
 export const WHY_UNREAD: Readonly<Record<Exclude<ReadingGap, 'newDevice'>, string>> = {
-  noKeys: 'ещё нет ключей',
-  hiddenKeys: 'ключей не видно – добавьте друг друга в контакты',
+  noKeys: 'ещё не входил в программу',
+  hiddenKeys: 'добавьте друг друга в контакты',
   silent: 'ключи не загружаются',
   refused: 'вы не доверяете устройствам',
 }
