@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { useSettings } from '@/core/settings/settingsStore'
-import { takeDecisions } from '@/crypto/backup/backupDecisions'
+import { takeDecisions, withRefusals } from '@/crypto/backup/backupDecisions'
 
 const device = 'boris@kavinta.test:7'
 const met = { [`roster:${device}`]: 'blind', [`${device}:fp:aa`]: 'blind' }
@@ -20,4 +20,9 @@ test.each([
   useSettings.getState().patch({ omemoDeviceTrust: here })
   await takeDecisions(backup)
   expect(useSettings.getState().omemoDeviceTrust).toEqual(after)
+})
+
+test('a device that was confirmed after the backup isn’t refused again by it', () => {
+  expect(withRefusals(refused, {})).toEqual(met)
+  expect(withRefusals(refused, { [device]: 1700000000000 })).toEqual(refused)
 })

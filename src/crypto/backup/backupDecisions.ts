@@ -47,7 +47,7 @@ export const refusalsIn = (map: TrustMap): Record<string, number> =>
     ),
   )
 
-/** A backup's decisions with what was refused after it. */
+/** A backup's decisions with what was refused after it, and no longer is. */
 export function withRefusals(decisions: TrustMap, refused: Readonly<Record<string, number>>): TrustMap {
   const known = devicesOf(decisions)
   const later: Record<string, string> = {}
@@ -56,7 +56,10 @@ export function withRefusals(decisions: TrustMap, refused: Readonly<Record<strin
     for (const key of levels.length > 0 ? levels : [device]) later[key] = 'untrusted'
     later[REFUSED + device] = String(time)
   }
-  return { ...decisions, ...later }
+  for (const device of Object.keys(refusalsIn(decisions)).filter((refusal) => !(refusal in refused)))
+    for (const [key, level] of known.get(device) ?? []) if (level === 'untrusted') later[key] = 'blind'
+  const isOver = (key: string) => key.startsWith(REFUSED) && !(key.slice(REFUSED.length) in refused)
+  return Object.fromEntries(Object.entries({ ...decisions, ...later }).filter(([key]) => !isOver(key)))
 }
 
 type Entries = [key: string, level: string][]

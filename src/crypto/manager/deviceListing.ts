@@ -77,13 +77,14 @@ export async function listOwnDevices(): Promise<{ own: OwnFingerprint | null; ot
 }
 
 /**
- * Devices on the contact's list, the newest first, and known ones that are off it now: they come back when they are
- * used again, also a stolen one.
+ * Devices on the contact's list, new ones first, and known ones that are off it now: they come back when they are used
+ * again, also a stolen one.
  */
 export async function listContactDevices(jid: string): Promise<OwnDeviceRow[]> {
-  const listed = (await fetchDeviceList(jid, { fresh: true })).toReversed()
+  const listed = await fetchDeviceList(jid, { fresh: true })
   const known = [...confirmedDevices(jid), ...[...(deviceRoster(bareJid(jid)) ?? [])].map(Number)]
-  const ids = isDeviceListUnreadable(jid) ? listed : [...new Set([...listed, ...known])]
+  const fresh = listed.filter((id) => !known.includes(id))
+  const ids = isDeviceListUnreadable(jid) ? listed : [...new Set([...fresh, ...listed, ...known])]
   return Promise.all(ids.map((id) => deviceRow(jid, id, `(device ${id})`, listed.includes(id))))
 }
 

@@ -1,6 +1,6 @@
 import { makeId } from '@/core/ids'
 import { conditionOf, userErrorText } from '@/core/errorText'
-import { bareJid } from '@/core/jid'
+import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { signalModeKind } from '@/core/protocol/signalIds'
@@ -70,6 +70,7 @@ export async function moderateMessage(jid: string, message: ChatMessage, reason?
   const stored = asStored(room, message)
   if (isWhisper(stored)) throw new Error('Это написано только вам: удалите у себя')
   const targetId = assignedId(stored, room) ?? (stored.fromArchive ? stored.id : undefined)
+  if (!targetId && isCabinRoom(room)) throw new Error('В каюте чужие сообщения у всех не удалить: удалите у себя')
   if (!targetId)
     throw new Error(
       'У сообщения нет stanza-id группы – модерация невозможна. Такое бывает у старых сообщений, загруженных до обновления.',

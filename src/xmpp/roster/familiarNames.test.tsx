@@ -37,6 +37,11 @@ test('who is called as in his address needs no other name, except where somebody
   expect(told(person('vera@a.test', 'vera'), person('boris@b.test', 'boris'))).toEqual(['vera', 'boris@b.test · boris'])
 })
 
+test('a name with a letter of another alphabet shows with its address', () => {
+  told(boris)
+  expect(told(person('bоris@a.test', 'bоris'))).toEqual(['bоris@a.test · bоris']) // the first "о" is Cyrillic
+})
+
 test('another login begins with its own first list', () => {
   told(boris)
   forgetFamiliarNames()

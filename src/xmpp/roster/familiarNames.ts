@@ -21,9 +21,12 @@ function makeFamiliar(people: readonly Named[]): void {
   keepStoredList(storageKey(), [...others, ...people.map(lineOf)])
 }
 
+/** A Cyrillic letter among Latin ones looks like one of them. */
+const isOfTwoAlphabets = (name: string) => /\p{Script=Latin}/u.test(name) && /\p{Script=Cyrillic}/u.test(name)
+
 /** The name is only the first part of the address, so it can't mislead. */
 const isPartOfAddress = ({ jid, name }: Named) =>
-  name === localPart(jid) && jidDomain(jid) === jidDomain(useSession.getState().jid)
+  name === localPart(jid) && jidDomain(jid) === jidDomain(useSession.getState().jid) && !isOfTwoAlphabets(name)
 
 /** The roster's people as this device lists them. Its very first list is trusted as it is. */
 export function nameContacts(people: readonly Contact[]): Contact[] {

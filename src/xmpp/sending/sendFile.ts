@@ -16,6 +16,7 @@ import type { ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { attachments, encryption, type EncryptOptions, signalMode } from '@/xmpp/ports'
 import { encodeMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { markReadIfOnScreen, quoteFields } from '@/xmpp/sending/ownMessages'
+import { noteWrittenTo } from '@/xmpp/roster/familiarNames'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 import { encryptedTextStanza } from '@/xmpp/sending/textStanza'
@@ -111,6 +112,7 @@ async function transmitFile(out: Outgoing, account: string): Promise<SentFile> {
   checkWanted()
   out.beforeMessage?.()
   await sendConfirmed(client, stanza)
+  if (!group) noteWrittenTo(peer)
   return { link, kind }
 }
 
