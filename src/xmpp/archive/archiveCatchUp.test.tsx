@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { NS } from '@/core/namespaces'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
 import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
@@ -172,4 +173,29 @@ test('pages that came while the keys were saved are opened with one save, and al
   expect(Math.max(...together)).toBe(240)
   expect(bodies()).toEqual(archive.messages.map(({ attrs }) => attrs.id))
   expect(archive.pages).toBe(10)
+})
+
+test('what the server has lost leaves once more, unless the friend has read it or the archive was not read to its end', async () => {
+  archive.messages = [text('known')]
+  await catchUpArchive()
+  const ts = Date.parse(archive.stampOf(60))
+  const own = { from: anna, to: boris, mine: true, encrypted: true, receipt: 'sent' } as const
+  const write = (id: string, fields: Partial<ChatMessage> = {}) =>
+    useSession.getState().addMessage({ ...own, id, body: id, ts, ...fields })
+  write('of years ago', { ts: ts - 365 * 24 * 60 * 60 * 1000 })
+  write('read', { receipt: 'displayed' })
+  write('there')
+  write('lost')
+  write('lost too')
+  const leaving = () => messagesWith(boris).flatMap(({ id, receipt }) => (receipt === 'sending' ? [id] : []))
+
+  archive.messages.push(
+    text('new'),
+    xml('message', { from: `${anna}/1`, to: boris, id: 'there' }, xml('body', {}, 'x')),
+  )
+  archive.breaksAfter(0)
+  await catchUpArchive()
+  expect(leaving()).toEqual([])
+  await catchUpArchive()
+  expect(leaving()).toEqual(['lost', 'lost too'])
 })

@@ -38,6 +38,7 @@ import {
 import { fetchMamHistory, isHistoryQueryCurrent } from '@/xmpp/archive/chatHistoryPages'
 import { noteHeard } from '@/xmpp/archive/heardMessages'
 import { closeDirectGaps, noteFilledTo } from '@/xmpp/archive/historyGaps'
+import { type LostTexts, watchLostTexts } from '@/xmpp/archive/lostTexts'
 import { isLastPage, readAhead } from '@/xmpp/archive/readAhead'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import {
@@ -117,6 +118,7 @@ interface Run {
   preserveSessions: boolean
   clock: ArchiveClock
   places: ForwardPlaces
+  lost: LostTexts
   progress: Progress
   result: CatchUpResult
 }
@@ -210,6 +212,7 @@ const openTogether = (items: readonly ArchiveItem[]): Promise<void> =>
 
 async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> {
   const { account, owner, progress, result } = run
+  run.lost.noteRead(items)
   const { defer, queue } = replacementQueue()
   const readMarks: { chat: string; id: string }[] = []
   await openTogether(items)
@@ -259,15 +262,19 @@ function startTime(lastTs: number | undefined): string {
 
 const isUnknownCursor = (error: unknown) => conditionOf(error) === 'item-not-found'
 
-/** Reads the archive since the sync point. `capped`: more is left after the last page allowed. */
+/**
+ * Reads the archive since the sync point. `capped`: more is left after the last page allowed. `whole`: it was read to
+ * its end.
+ */
 async function runArchiveCatchUp(
   client: XmppClient,
   account: string,
   owner: ArchiveOwner,
   before: ArchiveSyncPoint | undefined,
-): Promise<CatchUpResult & { capped: boolean }> {
+  lost: LostTexts,
+): Promise<CatchUpResult & { capped: boolean; whole: boolean }> {
   const keysLoaded = liveStanzaBufferOf(client)
-  if (keysLoaded && !(await keysLoaded)) return { ...NOTHING, capped: false }
+  if (keysLoaded && !(await keysLoaded)) return { ...NOTHING, capped: false, whole: false }
   owner.check()
   const taken = loadArchiveSyncPoint(account)
   const device = encryption.getDeviceId() ?? taken.device
@@ -277,13 +284,16 @@ async function runArchiveCatchUp(
   const start = startTime(known.lastTs)
   let restarting = otherKeys || (Boolean(known.lastId ?? known.lastTs) && !known.archiveOnly)
   let cursor = restarting ? undefined : known.lastId
+  const begins = (cursor && known.lastTs) || Date.parse(start)
+  lost.noteStart(begins)
   const run: Run = {
     account,
     owner,
     before,
+    lost,
     preserveSessions: restarting,
     clock: createArchiveClock(),
-    places: createForwardPlaces(account, (cursor && known.lastTs) || Date.parse(start)),
+    places: createForwardPlaces(account, begins),
     progress: { newestId: cursor, newestTs: restarting ? 0 : (known.lastTs ?? 0), stopped: false },
     result: { ...NOTHING },
   }
@@ -310,6 +320,7 @@ async function runArchiveCatchUp(
   }
   let savedAt = Date.now()
   let capped = false
+  let whole = false
   let nextPages = readAhead(ask, cursor, CATCHUP_MAX_PAGES)
   for (;;) {
     let pages: ArchivePage[]
@@ -321,6 +332,7 @@ async function runArchiveCatchUp(
         cursor = undefined
         restarting = run.preserveSessions = true
         run.places = createForwardPlaces(account, Date.parse(start))
+        lost.noteStart(Date.parse(start))
         run.progress = { newestTs: 0, stopped: false }
         nextPages = readAhead(ask, cursor, CATCHUP_MAX_PAGES)
         continue
@@ -331,23 +343,22 @@ async function runArchiveCatchUp(
     owner.check()
     // Saving the keys takes longer than decrypting a page: all pages that have arrived share one save.
     if (pages.length > 1) await openTogether(pages.flatMap(({ items }) => items))
-    let last = false
     for (const page of pages) {
       owner.check()
       run.result.pages += 1
-      last = isLastPage(page, cursor)
-      if (!last) cursor = page.last
+      whole = isLastPage(page, cursor)
+      if (!whole) cursor = page.last
       await takePage(run, page.items)
-      if (last) break
+      if (whole) break
       if (Date.now() - savedAt >= SAVE_MS) {
         await saveProgress(run.progress.newestId)
         savedAt = Date.now()
       }
       await nextTask()
     }
-    if (last) callsWhileAway([])
-    capped = !last && run.result.pages === CATCHUP_MAX_PAGES
-    if (last || capped) break
+    if (whole) callsWhileAway([])
+    capped = !whole && run.result.pages === CATCHUP_MAX_PAGES
+    if (whole || capped) break
   }
 
   owner.check()
@@ -355,7 +366,7 @@ async function runArchiveCatchUp(
   const stored = await saveProgress(capped ? cursor : run.progress.newestId)
   applyPendingMds()
   log.marker('MAM_CATCHUP_DONE', run.result)
-  return { ...run.result, capped: capped && stored }
+  return { ...run.result, capped: capped && stored, whole }
 }
 
 let running: { owner: ArchiveOwner; promise: Promise<CatchUpResult> } | undefined
@@ -366,11 +377,13 @@ async function catchUpWhole(client: XmppClient, account: string, owner: ArchiveO
   // Messages after this point are new, however many runs it takes; on a new device, the past isn't.
   const point = loadArchiveSyncPoint(account)
   const before = point.lastId || point.lastTs ? point : undefined
+  const lost = watchLostTexts(account)
   for (;;) {
-    const { capped, pages, added, unread } = await runArchiveCatchUp(client, account, owner, before)
+    const { capped, whole, pages, added, unread } = await runArchiveCatchUp(client, account, owner, before, lost)
     total.pages += pages
     total.added += added
     total.unread += unread
+    if (whole) await lost.sendAgain(owner).catch((error: unknown) => log.warn('mam', 'lost texts not known', error))
     if (!capped || !owner.current) return total
   }
 }

@@ -7,24 +7,31 @@ const PAGE_SIZE = 100
 const MAX_PAGES = 10
 
 /**
- * Whether a chat's archive has a message under the id that this account chose for it, among the newest. Rejects when it
- * can't be asked now.
+ * Which of these ids, chosen by this account, a chat's archive has among its newest messages, or those since a time.
+ * Rejects when it can't be asked now.
  */
-export async function isArchived(chat: string, id: string): Promise<boolean> {
+export async function findArchived(chat: string, ids: readonly string[], since?: number): Promise<Set<string>> {
   const client = getXmpp()
   if (!client) throw new Error('Not connected')
-  const whose = isRoomJid(chat) ? { room: chat } : { filter: { with: chat } }
+  const start = since === undefined ? undefined : { start: new Date(since).toISOString() }
+  const whose = isRoomJid(chat) ? { room: chat, filter: start } : { filter: { with: chat, ...start } }
+  const found = new Set<string>()
   let before = ''
-  for (let pages = 0; pages < MAX_PAGES; pages++) {
-    const page = await queryArchive(client, { prefix: 'mamf', ...whose, max: PAGE_SIZE, before }).catch(
-      (error: unknown) => {
-        if (conditionOf(error)) return undefined // it keeps none
-        throw error
-      },
-    )
-    if (page?.items.some(({ msg }) => msg.attrs.id === id)) return true
-    if (!page?.first || page.items.length < PAGE_SIZE) return false
-    before = page.first
+  for (let pages = 0; pages < MAX_PAGES && found.size < ids.length; pages++) {
+    const { items, first } = await queryArchive(client, { prefix: 'mamf', ...whose, max: PAGE_SIZE, before })
+    for (const { msg } of items) if (msg.attrs.id && ids.includes(msg.attrs.id)) found.add(msg.attrs.id)
+    if (!first || items.length < PAGE_SIZE) break
+    before = first
   }
-  return false
+  return found
+}
+
+/** The same for one message; an archive that refuses to answer keeps none. */
+export async function isArchived(chat: string, id: string): Promise<boolean> {
+  try {
+    return (await findArchived(chat, [id])).has(id)
+  } catch (error) {
+    if (conditionOf(error)) return false
+    throw error
+  }
 }

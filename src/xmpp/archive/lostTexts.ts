@@ -1,0 +1,77 @@
+import { perAccount } from '@/core/account/perAccount'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { bareJid, sameBareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { isRoomJid } from '@/core/session/contactOf'
+import { isUnsent } from '@/core/session/messageMerge'
+import { useSession } from '@/core/session/sessionStore'
+import type { ArchiveItem, ArchiveOwner } from '@/xmpp/archive/archiveQuery'
+import { findArchived } from '@/xmpp/archive/isArchived'
+import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
+import { encryption } from '@/xmpp/ports'
+import { messageStableId } from '@/xmpp/receiving/messageElement'
+import { sendChatMessage } from '@/xmpp/sending/sendText'
+
+/*
+ * A server that was set back to yesterday's backup has lost texts that it took, and so has an archive that keeps a week.
+ * Whoever was away never gets them, and with the next text that he reads they count as read. They leave once more, under
+ * the same id: whoever has one drops the copy.
+ */
+
+const DAY_MS = 24 * 60 * 60 * 1000
+
+/** An archive that keeps nothing would have them leave with each connection. */
+const sentAgain = perAccount(() => new Set<string>())
+
+/** Written here, taken by the server, and not read yet. The files of a lost day are gone. */
+function isAwaited(message: ChatMessage): boolean {
+  const { id, to, ts, mine, receipt, body, mediaKind = 'text', senderDevice } = message
+  if (!mine || receipt === 'displayed' || isUnsent(message) || message.retracted) return false
+  if (!message.encrypted || message.omemoError || message.cryptoProtocol || isRoomJid(to)) return false
+  const { peerReadUpToTs = 0 } = useChatPrefs.getState().get(to)
+  // Programs that never tell what was read would get everything twice.
+  if (ts <= peerReadUpToTs || (receipt === 'delivered' && peerReadUpToTs === 0)) return false
+  const isWrittenHere = senderDevice === undefined || senderDevice === encryption.getDeviceId()
+  const isDeletedSoon = useTextOutbox.getState().changes[id]?.change.kind === 'retract'
+  return isWrittenHere && !isDeletedSoon && mediaKind === 'text' && body !== '' && !message.callEvent
+}
+
+const awaitedTexts = (account: string): ChatMessage[] =>
+  Object.values(useSession.getState().messages)
+    .flatMap((list) => list.filter(isAwaited))
+    .filter(({ to }) => !sameBareJid(to, account))
+
+export type LostTexts = ReturnType<typeof watchLostTexts>
+
+/** To be made before the archive is asked: what leaves meanwhile may be missing in the answer. */
+export function watchLostTexts(account: string) {
+  const taken = new Set(awaitedTexts(account).map(({ id }) => id))
+  let since = Infinity
+  return {
+    /** The archive is read from this time on. */
+    noteStart: (ts: number): void => void (since = Math.min(since, ts)),
+    noteRead(items: readonly ArchiveItem[]): void {
+      for (const { msg } of items) if (bareJid(msg.attrs.from) === account) taken.delete(messageStableId(msg))
+    },
+    /** The archive was read to its end. */
+    async sendAgain(owner: ArchiveOwner): Promise<void> {
+      const isMissing = ({ id, ts }: ChatMessage) => taken.has(id) && ts > since && !sentAgain().has(id)
+      const missing = () => awaitedTexts(account).filter(isMissing)
+      for (const chat of new Set(missing().map(({ to }) => to))) {
+        const ids = missing().flatMap(({ id, to }) => (to === chat ? [id] : []))
+        // This device's clock may have been wrong when it dated them.
+        const found = await findArchived(chat, ids, since - DAY_MS)
+        owner.check()
+        for (const { id, to, body } of missing()) {
+          if (to !== chat || !ids.includes(id) || found.has(id)) continue
+          log.warn('mam', 'the server has lost a text – it leaves again', { chat, id })
+          sentAgain().add(id)
+          sendChatMessage(chat, body, { existingId: id }).catch((error: unknown) =>
+            log.warn('mam', 'lost text not sent', { id, error }),
+          )
+        }
+      }
+    },
+  }
+}
