@@ -28,9 +28,11 @@ export function createForwardPlaces(account: string, begins: number): ForwardPla
     const last = list.findLast((message) => message.ts < nextSecond && !isUnsent(message))
     return last ? placeOf(last) : 0
   }
-  const nextUnread = (list: readonly ChatMessage[], after: number) => {
+  /** What was said before the page never comes after it: a server that was set back has lost it. */
+  const nextUnread = (list: readonly ChatMessage[], after: number, pageBegins: number) => {
     const next = list.find((message) => {
-      const id = placeOf(message) > after ? assignedId(message, account) : undefined
+      const mayCome = placeOf(message) > after && message.ts > pageBegins - 2 * SECOND_MS
+      const id = mayCome ? assignedId(message, account) : undefined
       return id !== undefined && !read.has(id)
     })
     return next ? placeOf(next) : Infinity
@@ -42,7 +44,7 @@ export function createForwardPlaces(account: string, begins: number): ForwardPla
     place: (chat, texts) => {
       const list = messagesWith(chat)
       const after = readTo.get(chat) ?? endOfKnown(list)
-      const placed = placePage(list, texts, { after, before: nextUnread(list, after) })
+      const placed = placePage(list, texts, { after, before: nextUnread(list, after, texts[0]?.ts ?? 0) })
       readTo.set(chat, placed.at(-1)?.place ?? after)
       return placed
     },

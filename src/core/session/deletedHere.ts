@@ -111,3 +111,10 @@ export function withoutDeletedHere(account: string, peer: string, archived: read
     (upTo > 0 && ts <= upTo) || stretches.some(([from, to]) => ts > from && ts <= to)
   return archived.filter((message) => !isWithin(message) && !(deleted.size > 0 && isNamed(message)))
 }
+
+/**
+ * Whether this live copy, of a message that left a second time, was deleted here. Simple bots use their ids again, but
+ * don't encrypt.
+ */
+export const isDeletedHere = (account: string, peer: string, message: ChatMessage): boolean =>
+  message.encrypted === true && load(account, peer).keys.includes(messageIdentity(message))

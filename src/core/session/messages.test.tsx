@@ -297,6 +297,7 @@ test('what was deleted here does not come back from the archive, and nothing els
   restart()
   session().prependMessages(olga, [archived('a', 1000), archived('b', 2000)])
   expect(session().addMessage(archived('b', 2000))).toBe(false)
+  expect(session().addMessage(theirs({ id: 'b', ts: 9000, encrypted: true }))).toBe(false) // it left once more
   expect(ids()).toEqual(['a'])
 
   session().addMessage(own({ id: 'late', ts: 5000 }))

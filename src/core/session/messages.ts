@@ -8,7 +8,7 @@ import { serverNow } from '@/core/serverTime'
 import { type ChatMessage, SAID_FIELDS } from '@/core/session/chatMessage'
 import { changeContact, findContact, patchContact, placeContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
-import { rememberCleared, rememberDeleted, withoutDeletedHere } from '@/core/session/deletedHere'
+import { isDeletedHere, rememberCleared, rememberDeleted, withoutDeletedHere } from '@/core/session/deletedHere'
 import { hiddenChatDecision, hiddenChatMarker } from '@/core/session/hiddenChats'
 import {
   findSameIdentity,
@@ -95,6 +95,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       const message = asItself(received, (same) => findSameIdentity(chat.list, same))
       if (message.mine) noteWritten(peer, !message.fromArchive)
       if (message.fromArchive && !withoutDeletedHere(chat.account, peer, [message]).length) return false
+      if (!message.fromArchive && isDeletedHere(chat.account, peer, message)) return false
       if (!passesHiddenChat(peer, message)) return false
       if (message.omemoError && takenEdits(chat.list)(message)) return false
 

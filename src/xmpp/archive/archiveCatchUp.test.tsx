@@ -199,3 +199,15 @@ test('what the server has lost leaves once more, unless the friend has read it o
   await catchUpArchive()
   expect(leaving()).toEqual(['lost', 'lost too'])
 })
+
+test('new texts stand below those that the server has lost', async () => {
+  archive.messages = [text('old')]
+  await catchUpArchive()
+  const ts = Date.parse(archive.stampOf(60))
+  const stanzaIds = [{ by: anna, id: 'gone' }]
+  useSession.getState().addMessage({ id: 'lost', body: 'lost', from: boris, to: anna, mine: false, ts, stanzaIds })
+  archive.stampOf = (place) => new Date(ts + place * 60_000).toISOString()
+  archive.messages.push(text('new'))
+  await catchUpArchive()
+  expect(bodies()).toEqual(['old', 'lost', 'new'])
+})
