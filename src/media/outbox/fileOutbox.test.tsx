@@ -12,7 +12,7 @@ import {
 } from '@/media/outbox/fileOutbox'
 import { UploadError } from '@/media/transport/uploadErrors'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
-import { setXmpp } from '@/xmpp/client/sessionRuntime'
+import { getXmpp, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { attachments, encryption, flushFileOutbox as flushSlot } from '@/xmpp/ports'
 import { beginReview } from '@/xmpp/rooms/roomReview'
 import { markMucSendReady, resetMucSendReady } from '@/xmpp/rooms/roomState'
@@ -121,6 +121,14 @@ test('what is taken out while it is uploaded goes to nobody', async () => {
   )
   await sendFiles([waiting('secret')])
   expect([files(), left()]).toEqual([[], []])
+})
+
+test('what may have arrived, though nobody confirmed it, has to be deleted at the others as well', async () => {
+  const { iqCaller } = getXmpp()!
+  vi.spyOn(iqCaller, 'request').mockRejectedValue(new Error('timeout'))
+  await sendFiles([waiting('note')])
+  expect([files(), left().length]).toEqual([['note'], 1])
+  expect(dropFileOf('note')).toBe(false)
 })
 
 test('while the chat stays online a file is tried again by itself, ever more rarely', async () => {

@@ -13,6 +13,7 @@ import {
   isStored,
   keepFile,
   linkOf,
+  mayHaveLeft,
   type WaitingFile,
 } from '@/media/outbox/keptFiles'
 import { hasBubble, noteFails, noteGoes, noteLeft, noteWaits } from '@/media/outbox/noteBubble'
@@ -62,8 +63,6 @@ const drop = (messageId: string) =>
 const flushing = new Set<string>()
 /** Files that somebody sends right now, or once the one before has left. */
 const inHand = new Set<string>()
-/** Files whose message is being written. */
-const leaving = new Set<string>()
 /** A pass waits for encryption to open. */
 let heldBack = false
 let retryTimer: ReturnType<typeof setTimeout> | undefined
@@ -166,22 +165,13 @@ async function sendFile(file: OutboxFile): Promise<string> {
   }
   try {
     enter()
-    await tryFile(file, {
-      skipAdd,
-      isWanted,
-      beforeMessage() {
-        enter()
-        leaving.add(messageId)
-      },
-    })
+    await tryFile(file, { skipAdd, isWanted, beforeMessage: enter })
     log.info('upload', 'outbox sent', { messageId })
     if (skipAdd) noteLeft(file)
     noteSent(file)
     return ''
   } catch (error) {
     return isWanted() ? noteFailure(file, error) : ''
-  } finally {
-    leaving.delete(messageId)
   }
 }
 
@@ -312,12 +302,15 @@ export function dropSentElsewhere(messageId: string): void {
   if (file && hasBubble(file)) noteLeft(file)
 }
 
-/** The user doesn't want it to go any more; true when nobody else can have it. */
+/**
+ * The user doesn't want it to go any more; true when nobody else can have it. Once it is uploaded its message may have
+ * arrived, though nobody confirmed it.
+ */
 export function dropFileOf(messageId: string): boolean {
-  const file = findFile(messageId)
+  const isOnlyHere = findFile(messageId) !== undefined && !linkOf(messageId) && !mayHaveLeft(messageId)
   forgetFile({ owner: currentOwner(), messageId })
   drop(messageId)
-  return file !== undefined && !leaving.has(messageId)
+  return isOnlyHere
 }
 
 export function dropFilesTo(peer: string): void {
