@@ -1,17 +1,21 @@
 import { useMemo } from 'react'
 import { isSubscribedPerson } from '@/cabins/invites/inviteTrust'
-import { bareJid, localPart } from '@/core/jid'
+import { useNames } from '@/core/chatprefs/chatName'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { bareJid } from '@/core/jid'
 import type { NamedContact } from '@/core/session/filterContacts'
 import { useSession } from '@/core/session/sessionStore'
 
 /** Whom a cabin can be opened to. The same list while presence and typing marks move the contacts. */
 export function useCabinPeople(): readonly NamedContact[] {
-  const told = useSession(({ contacts, jid }) => {
+  const told = useNames(() => {
+    const { contacts, jid } = useSession.getState()
     const own = bareJid(jid)
+    const { displayName } = useChatPrefs.getState()
     const names = new Map<string, string>()
     for (const contact of contacts) {
       const person = bareJid(contact.jid)
-      if (isSubscribedPerson(contact) && person !== own) names.set(person, contact.name || localPart(person) || person)
+      if (isSubscribedPerson(contact) && person !== own) names.set(person, displayName(contact))
     }
     return JSON.stringify([...names])
   })

@@ -4,7 +4,8 @@ import { inviteBodyText, isBareJid, isGroupCabinJid, isSameDomain } from '@/cabi
 import { affiliationIn, BELONGING, isSubscribedPerson, MODERATORS } from '@/cabins/invites/inviteTrust'
 import { inviteToRoom, isUntold, sendCabinCallInvite } from '@/cabins/invites/sendInvite'
 import { fetchCircleCabinAccess } from '@/cabins/service/serviceCabins'
-import { bareJid, localPart } from '@/core/jid'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { bareJid } from '@/core/jid'
 import { russianOrder } from '@/core/russianOrder'
 import type { Contact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
@@ -31,13 +32,13 @@ export function cabinInviteCandidates(
 ): InviteCandidate[] {
   const cabin = findContact(contacts, room)
   if (!own || !BELONGING.includes(ownAffiliation) || !cabin?.mucJoined) return []
+  const { displayName } = useChatPrefs.getState()
   const candidates = new Map<string, InviteCandidate>()
   for (const contact of contacts) {
     const jid = bareJid(contact.jid)
     if (!isSubscribedPerson(contact) || !isBareJid(jid) || jid === bareJid(own) || !isSameDomain(jid, own)) continue
     const inRoom = BELONGING.includes(affiliationIn(cabin, jid))
-    if (inRoom || mayInviteNew(room, ownAffiliation))
-      candidates.set(jid, { jid, name: contact.name || localPart(jid), inRoom })
+    if (inRoom || mayInviteNew(room, ownAffiliation)) candidates.set(jid, { jid, name: displayName(contact), inRoom })
   }
   return [...candidates.values()].toSorted((a, b) => russianOrder.compare(a.name, b.name))
 }

@@ -1,6 +1,6 @@
 import { affiliationIn, BELONGING } from '@/cabins/invites/inviteTrust'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
-import { chatName } from '@/chat/menus/chatName'
+import { chatName } from '@/core/chatprefs/chatName'
 import { onAnnounced } from '@/core/appBus'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'

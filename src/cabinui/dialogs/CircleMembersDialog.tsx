@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { CircleList } from '@/cabinui/dialogs/CabinVisibilityDialog'
 import { fetchCircleCabinAccess } from '@/cabins/service/serviceCabins'
-import { localPart } from '@/core/jid'
+import { chatName } from '@/core/chatprefs/chatName'
 import type { NamedContact } from '@/core/session/filterContacts'
 
 interface CircleMembersDialogProps {
@@ -28,7 +28,7 @@ export function CircleMembersDialog({ room, people, me, onClose }: CircleMembers
   const shown = useMemo(() => {
     const names = new Map(people.map(({ jid, name }) => [jid, name]))
     const list = members === 'failed' ? [] : [...(members ?? [])]
-    return list.map((jid) => ({ jid, name: jid === me ? 'Вы' : (names.get(jid) ?? localPart(jid)) }))
+    return list.map((jid) => ({ jid, name: jid === me ? 'Вы' : (names.get(jid) ?? chatName(jid)) }))
   }, [members, people, me])
   const waiting = members ? undefined : 'Проверяем состав круга…'
   return (

@@ -5,6 +5,7 @@ import { cabinMemberMenuItems } from '@/cabinui/people/memberMenu'
 import { PersonVolume } from '@/cabinui/people/PersonVolume'
 import { ofNick, tileState } from '@/cabinui/people/tileState'
 import type { OpenCabin } from '@/cabinui/screen/useOpenCabin'
+import { nameInRoom } from '@/core/chatprefs/chatName'
 import { useSettings } from '@/core/settings/settingsStore'
 import { ContextMenu } from '@/look/menu/ContextMenu'
 
@@ -18,7 +19,7 @@ interface CabinPeopleProps {
   cabin: OpenCabin
   /** Only those who can be seen in their cameras. */
   onlyFilmed: boolean
-  showDevices: (jid: string, nick: string) => void
+  showDevices: (jid: string, name: string) => void
   watchScreen: (nick: string) => void
 }
 
@@ -58,7 +59,7 @@ export function CabinPeople({ cabin, onlyFilmed, showDevices, watchScreen }: Cab
       {menu && chosen && (
         <ContextMenu
           {...menu}
-          header={!chosen.isMe && <PersonVolume member={chosen} />}
+          header={!chosen.isMe && <PersonVolume member={chosen} name={nameInRoom(room, chosen.nick, chosen.jid)} />}
           items={cabinMemberMenuItems(chosen, {
             ...cabin,
             cabinName: name,

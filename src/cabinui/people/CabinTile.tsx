@@ -31,7 +31,7 @@ interface CabinTileProps {
 /** One member. The session tells of itself twice a second: a tile is drawn anew only when it says something else. */
 export const CabinTile = memo(
   function CabinTile({ tile, video, onMenu }: CabinTileProps) {
-    const { nick, isMe, inVoice, speaking, audio, camOn, sharing, watching } = tile
+    const { nick, name, isMe, inVoice, speaking, audio, camOn, sharing, watching } = tile
     const forms = { mine: isMe, speaking, away: !inVoice, muted: audio.locallyMuted, filmed: video }
     const names = Object.entries(forms).flatMap(([name, on]) => (on ? [`cabin-tile-${name}`] : []))
     const openMenu = (event: MouseEvent<HTMLDivElement>) => {
@@ -41,7 +41,7 @@ export const CabinTile = memo(
     }
     const words = (
       <>
-        <bdi className="ui-cut">{isMe ? 'Вы' : nick}</bdi>
+        <bdi className="ui-cut">{isMe ? 'Вы' : name}</bdi>
         {camOn && (
           <span className="cabin-tile-badge">
             <Icon name="camera" size={15} />
@@ -63,7 +63,7 @@ export const CabinTile = memo(
           <button
             type="button"
             className="cabin-tile-name"
-            title={`${nick}: громкость, написать, позвать, позвонить`}
+            title={`${name}: громкость, написать, позвать, позвонить`}
             aria-label={tileLabel(tile)}
           >
             {words}
@@ -77,12 +77,12 @@ export const CabinTile = memo(
 
 /** The member himself: as he looks into his camera, or as the planet of his level. */
 function CabinTilePlanet({ tile, video }: Pick<CabinTileProps, 'tile' | 'video'>) {
-  const { nick, jid, audio, stars } = tile
+  const { name, jid, audio, stars } = tile
   const level = useProfileLevel(jid)
   return (
     <span className="cabin-tile-picture" title={audioBadgeLabel(audio) || undefined}>
       {video ? (
-        <CabinCamera stream={video} nick={nick} />
+        <CabinCamera stream={video} nick={name} />
       ) : (
         <span className="cabin-planet">
           <PlanetAvatar level={level} size={64} flat />

@@ -33,8 +33,14 @@ function useShortRound(header: RefObject<HTMLElement | null>): void {
   }, [header])
 }
 
+interface PersonVolumeProps {
+  member: MusicMember
+  /** What the user calls him. */
+  name: string
+}
+
 /** How loud the user hears one member; heads his menu. */
-export function PersonVolume({ member: { nick, volume, muted } }: { member: MusicMember }) {
+export function PersonVolume({ member: { nick, volume, muted }, name }: PersonVolumeProps) {
   const header = useRef<HTMLDivElement>(null)
   useShortRound(header)
   const percent = Math.round(volume * 100)
@@ -42,11 +48,11 @@ export function PersonVolume({ member: { nick, volume, muted } }: { member: Musi
   return (
     <div ref={header} className={`cabin-volume${muted ? ' cabin-volume-muted' : ''}`}>
       <span className="cabin-volume-initial" aria-hidden>
-        {Array.from(nick)[0]?.toUpperCase()}
+        {Array.from(name)[0]?.toUpperCase()}
       </span>
-      <bdi className="ui-cut">{nick}</bdi>
+      <bdi className="ui-cut">{name}</bdi>
       <Slider
-        label={`Громкость у меня: ${nick}`}
+        label={`Громкость у меня: ${name}`}
         aria-valuetext={`${percent} %`}
         title={HINT}
         min={0}

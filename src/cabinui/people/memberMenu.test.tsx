@@ -73,7 +73,7 @@ test('whom the head silenced he lets speak again, also beside an old program', (
 
 test('Tab goes round between the volume, its button and the first action, wherever it began', () => {
   const items = cabinMemberMenuItems(boris, around)
-  const header = <PersonVolume member={boris} />
+  const header = <PersonVolume member={boris} name="boris" />
   const unmount = mount(<ContextMenu x={0} y={0} items={items} header={header} onClose={() => {}} />)
   const after = (key: string, shiftKey = false) => {
     press(key, { shiftKey })

@@ -8,6 +8,7 @@ import { attempt } from '@/cabinui/attempt'
 import { kickFromCabin, openOccupantChat } from '@/cabinui/people/memberActions'
 import { memberJid } from '@/cabinui/people/tileState'
 import { callPerson } from '@/calls/engineDoor'
+import { nameInRoom } from '@/core/chatprefs/chatName'
 import { showToast } from '@/core/notify/toast'
 import type { Contact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
@@ -29,7 +30,7 @@ export interface MemberMenuAround {
   sharers: readonly string[]
   /** The user plays the cabin's music. */
   hostsMusic: boolean
-  showDevices: (jid: string, nick: string) => void
+  showDevices: (jid: string, name: string) => void
   watchScreen: (nick: string) => void
 }
 
@@ -39,6 +40,7 @@ export function cabinMemberMenuItems(member: MusicMember, around: MemberMenuArou
   const { nick, muted, inVoice } = member
   if (member.isMe) return [{ id: 'none', label: 'Это вы', disabled: true, onClick() {} }]
   const jid = memberJid(member, around.cabin)
+  const name = nameInRoom(room, nick, jid)
   const isModerated = jid !== '' && isVoiceMutedByModerator(room, jid)
   const canModerate = jid !== '' && moderation?.status === 'ready'
 
@@ -56,7 +58,7 @@ export function cabinMemberMenuItems(member: MusicMember, around: MemberMenuArou
       label: 'Проверить устройства OMEMO',
       // Somebody else may have taken the nick since the menu opened.
       onClick() {
-        if (useSession.getState().resolveMucOccupantJid(room, nick) === jid) around.showDevices(jid, nick)
+        if (useSession.getState().resolveMucOccupantJid(room, nick) === jid) around.showDevices(jid, name)
       },
     },
     {
@@ -67,7 +69,7 @@ export function cabinMemberMenuItems(member: MusicMember, around: MemberMenuArou
       onClick: () =>
         attempt(async () => {
           await inviteContactToCabin(room, cabinName, jid)
-          showToast(`${nick}: позвали в каюту`)
+          showToast(`${name}: позвали в каюту`)
         }),
     },
     {
@@ -94,8 +96,8 @@ export function cabinMemberMenuItems(member: MusicMember, around: MemberMenuArou
             await setCabinVoiceMuted(room, nick, jid, !isModerated)
             showToast(
               isModerated
-                ? `${nick}: ограничение снято; микрофон включает сам пользователь`
-                : `${nick}: микрофон ограничен главой пространства`,
+                ? `${name}: ограничение снято; микрофон включает сам пользователь`
+                : `${name}: микрофон ограничен главой пространства`,
             )
           }),
       },
@@ -106,7 +108,7 @@ export function cabinMemberMenuItems(member: MusicMember, around: MemberMenuArou
       onClick: () =>
         attempt(async () => {
           await kickFromCabin(room, nick)
-          showToast(`${nick} убран из каюты`)
+          showToast(`${name} убран из каюты`)
         }),
     },
     sharers.includes(nick) && {

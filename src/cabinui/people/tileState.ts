@@ -2,12 +2,15 @@ import type { CabinMediaState, CabinPerson } from '@/cabinmedia/state/cabinMedia
 import type { MusicMember, MusicRoomSnapshot } from '@/cabins/musicRoomSnapshot'
 import { type VoiceStar, voiceLinkStateText, voicePairStars } from '@/cabinui/people/voiceStars'
 import { audioBadgeLabel, type AudioFlags } from '@/callui/stage/audioBadges'
+import { nameInRoom } from '@/core/chatprefs/chatName'
 import { bareJid } from '@/core/jid'
 import type { Contact } from '@/core/session/contact'
 
 /** All that a member's tile says, but for his picture. */
 export interface TileState {
   nick: string
+  /** What the user calls him. */
+  name: string
   /** Bare; empty where the room hides it. */
   jid: string
   isMe: boolean
@@ -58,8 +61,11 @@ export function tileState(member: MusicMember, around: TilesAround): TileState {
   const audio = audioOf(member, person, jid, around)
   const isHeard = isMe || (!audio.locallyMuted && !music.deafened && volume > 0 && callVolume > 0)
   const isHere = media.room !== null && media.room === music.room
+  const room = music.room ?? ''
+  const stars = inVoice ? voicePairStars(music.voicePairs, nick) : []
   return {
     nick,
+    name: nameInRoom(room, nick, jid),
     jid,
     isMe,
     inVoice,
@@ -70,7 +76,7 @@ export function tileState(member: MusicMember, around: TilesAround): TileState {
       ? isHere && media.watchingScreen
       : person?.watchingScreen === true || (isHere && media.sharing && media.viewers.includes(nick)),
     audio,
-    stars: inVoice ? voicePairStars(music.voicePairs, nick) : [],
+    stars: stars.map((star) => ({ ...star, peer: nameInRoom(room, star.peer) })),
   }
 }
 
@@ -78,9 +84,9 @@ export const SHOWS_SCREEN_TEXT = 'Показывает экран'
 export const WATCHES_SCREEN_TEXT = 'Смотрит демонстрацию'
 
 /** The whole tile in words, for who can't see it. */
-export function tileLabel({ nick, speaking, inVoice, sharing, watching, audio, stars }: TileState): string {
+export function tileLabel({ name, speaking, inVoice, sharing, watching, audio, stars }: TileState): string {
   const state = [
-    nick,
+    name,
     speaking && 'говорит',
     !inVoice && 'не в голосе',
     sharing && SHOWS_SCREEN_TEXT.toLowerCase(),

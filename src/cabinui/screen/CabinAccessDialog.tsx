@@ -4,7 +4,7 @@ import { CircleMembersDialog } from '@/cabinui/dialogs/CircleMembersDialog'
 import { useCabinAccess } from '@/cabinui/people/cabinAccess'
 import type { OpenCabin } from '@/cabinui/screen/useOpenCabin'
 import { useCabinPeople } from '@/cabinui/useCabinPeople'
-import { localPart } from '@/core/jid'
+import { chatName } from '@/core/chatprefs/chatName'
 import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
 
 interface CabinAccessDialogProps {
@@ -32,7 +32,7 @@ function OwnCabinAccess({
   }, [room])
   // Whoever left the contacts can still enter.
   const known = new Set([account, ...people.map(({ jid }) => jid)])
-  const others = [...granted].filter((jid) => !known.has(jid)).map((jid) => ({ jid, name: localPart(jid) || jid }))
+  const others = [...granted].filter((jid) => !known.has(jid)).map((jid) => ({ jid, name: chatName(jid) }))
   const everyone = [...people, ...others]
   return (
     <CabinVisibilityDialog

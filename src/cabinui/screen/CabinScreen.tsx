@@ -63,7 +63,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
   const hideVideo = useSettings((settings) => settings.cabinHideVideo)
   const recognized = useRecognition(room)
   const [dialog, setDialog] = useState<'invite' | 'access' | 'journal'>()
-  const [devices, setDevices] = useState<{ jid: string; nick: string }>()
+  const [devices, setDevices] = useState<{ jid: string; name: string }>()
   const [mapShown, setMapShown] = useState(false)
   const [facesHidden, setFacesHidden] = useState(false)
   const [danceStyle, setDanceStyle] = useState<DanceStyle>('groove')
@@ -138,6 +138,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
             {status && <span>{status}</span>}
           </p>
           <ScreenPanel
+            room={room}
             sharers={sharers}
             media={media.room === room ? media : null}
             deafened={music.deafened}
@@ -154,7 +155,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
             <CabinPeople
               cabin={cabin}
               onlyFilmed={facesHidden}
-              showDevices={(jid, nick) => setDevices({ jid, nick })}
+              showDevices={(jid, name) => setDevices({ jid, name })}
               watchScreen={(nick) => void watch.request(nick, true)}
             />
           )}
@@ -175,7 +176,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
       {devices && (
         <OmemoContactDevicesDialog
           peerJid={devices.jid}
-          peerName={devices.nick}
+          peerName={devices.name}
           onClose={() => setDevices(undefined)}
         />
       )}

@@ -1,5 +1,6 @@
 import { type MouseEvent, memo } from 'react'
 import type { CabinRow as Cabin } from '@/cabins/list/cabinListSnapshot'
+import { nameInRoom } from '@/core/chatprefs/chatName'
 import { Row } from '@/look/controls/Row'
 import { Spinner } from '@/look/controls/Spinner'
 import { Icon } from '@/look/icons/Icon'
@@ -44,7 +45,7 @@ interface CabinRowProps {
 }
 
 export const CabinRow = memo(function CabinRow({ cabin, onOpen, onMenu }: CabinRowProps) {
-  const { name, inVoice, here, playing } = cabin
+  const { jid, name, inVoice, here, playing } = cabin
   return (
     <Row
       className="cabin-row"
@@ -53,7 +54,7 @@ export const CabinRow = memo(function CabinRow({ cabin, onOpen, onMenu }: CabinR
       title={<b title={name}>{name}</b>}
       detail={
         <>
-          {summarizeNames(inVoice)}
+          {summarizeNames(inVoice.map((nick) => nameInRoom(jid, nick)))}
           {playing && (
             <span className="cabin-song">
               <Icon name="music" size={14} />

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { MusicRoomSnapshot } from '@/cabins/musicRoomSnapshot'
 import { withMusic } from '@/cabinui/tresic/withMusic'
+import { nameInRoom } from '@/core/chatprefs/chatName'
 import { Button } from '@/look/controls/Button'
 import { Select } from '@/look/controls/Field'
 import { useBusy } from '@/look/controls/useBusy'
@@ -22,10 +23,11 @@ export function HandoverRequestActions({ nick }: { nick: string }) {
 }
 
 /** Who asks, and whom the host can give the music to. */
-export function HandOver({ music: { handoverRequests, handoverTargets } }: { music: MusicRoomSnapshot }) {
+export function HandOver({ music: { room, handoverRequests, handoverTargets } }: { music: MusicRoomSnapshot }) {
   const [chosen, setChosen] = useState('')
   const [busy, watch] = useBusy()
   const target = handoverTargets.find(({ identity }) => identity === chosen)
+  const nameOf = (nick: string) => nameInRoom(room ?? '', nick)
   const hand = () => {
     if (target) withMusic(({ controls }) => watch(controls.handOver(target.nick, target.identity)))
   }
@@ -36,7 +38,7 @@ export function HandOver({ music: { handoverRequests, handoverTargets } }: { mus
           {handoverRequests.map((nick) => (
             <li key={nick}>
               <span>
-                <strong>{nick}</strong> просит управление
+                <strong>{nameOf(nick)}</strong> просит управление
               </span>
               <HandoverRequestActions nick={nick} />
             </li>
@@ -55,7 +57,7 @@ export function HandOver({ music: { handoverRequests, handoverTargets } }: { mus
             </option>
             {handoverTargets.map(({ nick, identity }) => (
               <option key={identity} value={identity}>
-                {nick}
+                {nameOf(nick)}
               </option>
             ))}
           </Select>

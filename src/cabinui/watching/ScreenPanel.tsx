@@ -2,12 +2,14 @@ import type { CabinMediaState } from '@/cabinmedia/state/cabinMediaState'
 import { ScreenOwner } from '@/cabinui/watching/ScreenOwner'
 import type { ScreenWatch, WatchView } from '@/cabinui/watching/screenWatch'
 import { WatchedScreen } from '@/cabinui/watching/WatchedScreen'
+import { nameInRoom } from '@/core/chatprefs/chatName'
 import { Button } from '@/look/controls/Button'
 import { Spinner } from '@/look/controls/Spinner'
 import { Icon } from '@/look/icons/Icon'
 import './watching.css'
 
 interface ScreenPanelProps {
+  room: string
   /** The others who show their screens. */
   sharers: readonly string[]
   /** Of this cabin; null while the state tells of another one. */
@@ -18,7 +20,7 @@ interface ScreenPanelProps {
 }
 
 /** The screens that members show: one is watched, the others wait as cards. */
-export function ScreenPanel({ sharers, media, deafened, watch, view }: ScreenPanelProps) {
+export function ScreenPanel({ room, sharers, media, deafened, watch, view }: ScreenPanelProps) {
   const stream = media?.stream ?? null
   if (sharers.length === 0 && !stream) return null
   const offered = sharers.filter((nick) => !stream || nick !== media?.watchingNick)
@@ -28,7 +30,7 @@ export function ScreenPanel({ sharers, media, deafened, watch, view }: ScreenPan
       {media && stream && (
         <WatchedScreen
           stream={stream}
-          nick={media.watchingNick}
+          owner={media.watchingNick && nameInRoom(room, media.watchingNick)}
           volume={media.volume}
           deafened={deafened}
           watch={watch}
@@ -39,6 +41,7 @@ export function ScreenPanel({ sharers, media, deafened, watch, view }: ScreenPan
         <OfferedScreen
           key={nick}
           nick={nick}
+          name={nameInRoom(room, nick)}
           state={media?.connectingNick === nick ? 'connecting' : view.failed === nick ? 'failed' : 'offered'}
           watch={watch}
         />
@@ -53,7 +56,14 @@ const OFFERS = {
   offered: { text: 'Демонстрация экрана', label: 'Открыть экран' },
 }
 
-function OfferedScreen({ nick, state, watch }: { nick: string; state: keyof typeof OFFERS; watch: ScreenWatch }) {
+interface OfferedScreenProps {
+  nick: string
+  name: string
+  state: keyof typeof OFFERS
+  watch: ScreenWatch
+}
+
+function OfferedScreen({ nick, name, state, watch }: OfferedScreenProps) {
   const { text, label } = OFFERS[state]
   const connecting = state === 'connecting'
   return (
@@ -61,7 +71,7 @@ function OfferedScreen({ nick, state, watch }: { nick: string; state: keyof type
       <button
         type="button"
         className="cabin-screen-source"
-        aria-label={`${label} ${nick}`}
+        aria-label={`${label} ${name}`}
         aria-busy={connecting || undefined}
         disabled={connecting}
         onClick={() => void watch.request(nick)}
@@ -70,7 +80,7 @@ function OfferedScreen({ nick, state, watch }: { nick: string; state: keyof type
         {text}
       </button>
       <footer className="cabin-screen-foot">
-        <ScreenOwner name={nick} />
+        <ScreenOwner name={name} />
         {connecting && (
           <Button small kind="plain" onClick={() => void watch.close()}>
             Отменить

@@ -12,7 +12,8 @@ import { Spinner } from '@/look/controls/Spinner'
 
 interface WatchedScreenProps {
   stream: MediaStream
-  nick: string | null
+  /** Whose it is, in the user's words. */
+  owner: string | null
   /** 0 to 2. */
   volume: number
   /** The user hears nothing of the cabin. */
@@ -32,7 +33,7 @@ function hush(video: HTMLVideoElement, silent: boolean): void {
   video.muted = silent
 }
 
-export function WatchedScreen({ stream, nick, volume, deafened, watch, view }: WatchedScreenProps) {
+export function WatchedScreen({ stream, owner, volume, deafened, watch, view }: WatchedScreenProps) {
   const { expanded, silent } = view
   const hushed = deafened || silent
   const tracks = tracksOf(stream)
@@ -98,7 +99,7 @@ export function WatchedScreen({ stream, nick, volume, deafened, watch, view }: W
           <IconButton
             className="cabin-watched-enlarge"
             icon="fullscreen"
-            label={`Развернуть экран ${nick ?? 'участника'}`}
+            label={`Развернуть экран ${owner ?? 'участника'}`}
             title="Развернуть демонстрацию"
             onClick={enlarge}
           />
@@ -107,7 +108,7 @@ export function WatchedScreen({ stream, nick, volume, deafened, watch, view }: W
         {viewer.panel}
       </div>
       <footer className="cabin-screen-foot">
-        <ScreenOwner name={nick ?? 'Демонстрация'} />
+        <ScreenOwner name={owner ?? 'Демонстрация'} />
         <IconButton
           icon={silent ? 'speaker-off' : 'speaker'}
           label={soundLabel}

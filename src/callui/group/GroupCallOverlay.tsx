@@ -14,7 +14,7 @@ import { CallButton } from '@/callui/CallButton'
 import { GroupCallCard } from '@/callui/group/GroupCallCard'
 import { groupCallPeople } from '@/callui/group/groupCallPeople'
 import { useGroupCall } from '@/callui/group/groupCallView'
-import { usePeerDisplayName } from '@/callui/peerName'
+import { useChatName } from '@/core/chatprefs/chatName'
 import { useProfileLevel } from '@/callui/useProfileLevel'
 import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
@@ -79,7 +79,7 @@ export function GroupCallOverlay() {
 }
 
 function OpenGroupCall({ call, minimized }: { call: RoomCallSnapshot; minimized: boolean }) {
-  const name = usePeerDisplayName(call.room)
+  const name = useChatName(call.room)
   const contacts = useSession((session) => session.contacts)
   const own = useSession(({ jid }) => bareJid(jid))
   const myLevel = useProfileLevel(own)

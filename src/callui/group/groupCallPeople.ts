@@ -2,6 +2,7 @@ import { ofNick, realJid } from '@/cabinmedia/mixer/voicePrefs'
 import type { RoomCallPeer, RoomCallSnapshot } from '@/cabinmedia/voice/roomCallSnapshot'
 import { signalingFailureCode } from '@/cabinmedia/voice/failureCodes'
 import type { CompanionPerson } from '@/callui/stage/CompanionStage'
+import { nameInRoom } from '@/core/chatprefs/chatName'
 import type { Contact } from '@/core/session/contact'
 import { contactByJid, findContact } from '@/core/session/contactList'
 import { hasUnconfirmedDevice } from '@/crypto/manager/unconfirmedDevices'
@@ -56,7 +57,7 @@ export function groupCallPeople(
     const unconfirmed = failed && jid !== '' && hasUnconfirmedDevice(jid)
     return {
       id: nick,
-      name: nick,
+      name: nameInRoom(room, nick, jid),
       jid,
       color: colorOf(nick),
       level: levelOf(jid),

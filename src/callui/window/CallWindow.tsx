@@ -7,7 +7,7 @@ import { AudioOutputSlot } from '@/callui/pickers/AudioOutputPicker'
 import { ScreenPicker } from '@/callui/pickers/ScreenPicker'
 import { listDisplaySources } from '@/callui/pickers/shareLists'
 import { callCabins } from '@/callui/ports'
-import { usePeerDisplayName } from '@/callui/peerName'
+import { useChatName } from '@/core/chatprefs/chatName'
 import { useCallQualityAndLevels } from '@/callui/stage/useCallQualityAndLevels'
 import { useProfileLevel } from '@/callui/useProfileLevel'
 import { callActions, stepBack } from '@/callui/window/callActions'
@@ -44,7 +44,7 @@ function CurrentCall({ bar, locked }: { bar: boolean; locked: boolean }) {
   const peer = useCallView((view) => view.call?.peerJid ?? '')
   const around = {
     quality,
-    name: usePeerDisplayName(peer),
+    name: useChatName(peer),
     myName: useSession(({ jid }) => localPart(jid ?? '')),
     peerLevel: useProfileLevel(peer),
     myLevel: useProfileLevel(useSession(({ jid }) => bareJid(jid))),

@@ -1,5 +1,5 @@
 import type { CallSession } from '@/calls/lifecycle/callSession'
-import { chatName } from '@/chat/menus/chatName'
+import { chatName } from '@/core/chatprefs/chatName'
 import { playCallSound, stopCallSound } from '@/core/notify/sounds'
 import { closeLeftNotices } from '@/core/notify/systemNotice'
 import { flashWindow, showDesktopNotification } from '@/xmpp/notify/desktopNotification'

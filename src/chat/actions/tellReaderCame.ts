@@ -1,8 +1,6 @@
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
-import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { localPart } from '@/core/jid'
+import { chatName } from '@/core/chatprefs/chatName'
 import { showToast } from '@/core/notify/toast'
-import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { openNotifiedChat } from '@/xmpp/ports'
@@ -12,13 +10,11 @@ import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 export function tellReaderCame(chat: string, messageId: string): void {
   const { jid: account, activeJid } = useSession.getState()
   if (!account || isChatOnScreen(account, chat, activeJid)) return
-  const contact = contactOf(chat)
-  const name = contact ? useChatPrefs.getState().displayName(contact, account) : localPart(chat)
   const compare = () => {
     openNotifiedChat(chat)
     openOmemoDevices(chat, findOwnMessage(messageId, chat))
   }
-  showToast(`${name} уже здесь. Сверьте отпечаток, и ваше сообщение уйдёт.`, {
+  showToast(`${chatName(chat)} уже здесь. Сверьте отпечаток, и ваше сообщение уйдёт.`, {
     sticky: true,
     action: { label: 'Сверить', onClick: compare },
   })

@@ -1,6 +1,6 @@
 import { type MenuAnchor, openChatSearch, patchChatScreen } from '@/chat/chatScreenStore'
 import { chatContextMenuItems, only } from '@/chat/menus/chatMenuItems'
-import { chatName } from '@/chat/menus/chatName'
+import { chatName } from '@/core/chatprefs/chatName'
 import { refreshMembers } from '@/chat/open/GroupMembersPanel'
 import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
 import { sameBareJid } from '@/core/jid'

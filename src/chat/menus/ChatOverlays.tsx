@@ -1,6 +1,6 @@
 import { patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
 import { chatContextMenuItems } from '@/chat/menus/chatMenuItems'
-import { chatName } from '@/chat/menus/chatName'
+import { chatName } from '@/core/chatprefs/chatName'
 import { ChatPicker } from '@/chat/menus/ChatPicker'
 import { ContactDevices } from '@/chat/menus/ContactDevices'
 import { DeleteChatDialog } from '@/chat/menus/DeleteChatDialog'

@@ -1,5 +1,5 @@
 import { type DeleteRequest, patchChatScreen } from '@/chat/chatScreenStore'
-import { chatName } from '@/chat/menus/chatName'
+import { chatName } from '@/core/chatprefs/chatName'
 import { deleteChat } from '@/chat/menus/clearChats'
 import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'

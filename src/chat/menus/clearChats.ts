@@ -1,5 +1,5 @@
 import type { DeleteRequest } from '@/chat/chatScreenStore'
-import { chatName } from '@/chat/menus/chatName'
+import { chatName } from '@/core/chatprefs/chatName'
 import { confirmAction } from '@/core/ask/confirm'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'

@@ -1,4 +1,5 @@
 import type { CSSProperties } from 'react'
+import { nameInRoom } from '@/core/chatprefs/chatName'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { shownNick } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
@@ -25,7 +26,7 @@ export function useNickColor(room: string, nick: string): string | undefined {
 export function useNameInRoom(room: string, message: ChatMessage | undefined): string {
   const nick = message?.mucNick ?? ''
   const address = useSession((session) => (nick && message ? writerInRoom(session, room, message) : ''))
-  return useChatPrefs((prefs) => address && prefs.get(address).nickname) || nick
+  return useChatPrefs(() => nameInRoom(room, nick, address))
 }
 
 interface NickProps {

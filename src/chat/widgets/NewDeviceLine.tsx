@@ -1,7 +1,7 @@
 import { useMemo, useSyncExternalStore } from 'react'
 import { isPlainChatMode, subscribePlainChatMode } from '@/chat/composer/plainChatMode'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
-import { roomMemberName } from '@/core/chatprefs/roomNames'
+import { memberName, useNames } from '@/core/chatprefs/chatName'
 import { sameBareJid } from '@/core/jid'
 import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
@@ -25,7 +25,7 @@ export function NewDeviceLine({ account, chat }: { account: string; chat: string
   const readers = useReaders(account, chat)
   useFreshDeviceLists(readers)
   const people = [...useReadingGaps(readers)].flatMap(([jid, gap]) => (gap === 'newDevice' ? [jid] : []))
-  const names = useSession(({ contacts }) => people.map((jid) => roomMemberName(contacts, chat, jid)).join(', '))
+  const names = useNames(() => people.map((jid) => memberName(chat, jid)).join(', '))
   if (!names) return null
   return (
     <div className="composer-gate">

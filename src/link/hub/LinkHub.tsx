@@ -12,13 +12,7 @@ import { TrustedAccessConnectForm } from '@/link/grants/TrustedConnectForm'
 import { TrustedAccessGrantPanel } from '@/link/grants/GrantPanel'
 import { ConnectForm, RecentLinks, StatusStrip } from '@/link/hub/ConnectForm'
 import { HostHeader } from '@/link/hub/HostHeader'
-import {
-  displayName,
-  type LinkPersonRow,
-  opensByPassword,
-  preferredLinkCard,
-  windowsNumbers,
-} from '@/link/hub/hubLists'
+import { type LinkPersonRow, opensByPassword, preferredLinkCard, windowsNumbers } from '@/link/hub/hubLists'
 import { ComputerPasswordForm, LinkedComputers } from '@/link/hub/LinkedComputers'
 import { OwnDevice, OwnNumberBar } from '@/link/hub/OwnDevice'
 import { LinkPeopleView } from '@/link/hub/PeopleView'
@@ -99,7 +93,7 @@ function LinkPage({ owner, myNumber, desk }: { owner: string; myNumber: string |
     const numbers = windowsNumbers(lists.cards, jid)
     return {
       jid,
-      name: displayName(person),
+      name: person.name,
       allowed: !lists.isDenied(jid),
       picked: connecting.picked === jid,
       asking: connecting.asking === jid,
@@ -119,7 +113,7 @@ function LinkPage({ owner, myNumber, desk }: { owner: string; myNumber: string |
       owner={owner}
       deviceId={myNumber}
       peer={pairingWith.jid}
-      name={displayName(pairingWith)}
+      name={pairingWith.name}
       busy={busy}
       targetNumber={connecting.target}
       mobile={mobile}

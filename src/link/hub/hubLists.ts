@@ -1,4 +1,4 @@
-import { bareJid, localPart, sameBareJid } from '@/core/jid'
+import { bareJid, sameBareJid } from '@/core/jid'
 import { russianOrder } from '@/core/russianOrder'
 import type { NamedContact } from '@/core/session/filterContacts'
 import type { LinkCard } from '@/link/book/deviceBook'
@@ -41,15 +41,13 @@ export interface LinkPersonRow extends NamedContact {
   pinAccess: boolean
 }
 
-export const displayName = ({ jid, name }: NamedContact): string => name || localPart(jid) || jid
-
 /** People of one name get their address behind it: nobody may be let in, or shut out, in another one's place. */
 export function tellApart(people: readonly NamedContact[]): NamedContact[] {
-  const names = people.map((person) => displayName(person).trim().toLowerCase())
+  const names = people.map((person) => person.name.trim().toLowerCase())
   return people.map((person, at) =>
     names.indexOf(names[at]!) === names.lastIndexOf(names[at]!)
       ? person
-      : { ...person, name: `${displayName(person)} (${person.jid})` },
+      : { ...person, name: `${person.name} (${person.jid})` },
   )
 }
 
@@ -58,7 +56,7 @@ export const sortPeople = (people: readonly NamedContact[], activeJid: string | 
   people.toSorted(
     (a, b) =>
       Number(sameBareJid(b.jid, activeJid)) - Number(sameBareJid(a.jid, activeJid)) ||
-      russianOrder.compare(a.name || a.jid, b.name || b.jid),
+      russianOrder.compare(a.name, b.name),
   )
 
 /** Of several devices a person is helped at his computer. */
@@ -98,7 +96,7 @@ export function linkedComputers({
       const last = recent.find((link) => link.jid === bareJid(person.jid) && link.id === id)
       return {
         jid: person.jid,
-        name: displayName(person),
+        name: person.name,
         id,
         allowed: !isDenied(person.jid),
         pinAccess: opensByPassword(preferredLinkCard(cards, person.jid)),

@@ -1,4 +1,6 @@
 import { useEffect, useMemo, useReducer, useSyncExternalStore } from 'react'
+import { useNames } from '@/core/chatprefs/chatName'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { showToast } from '@/core/notify/toast'
 import { isRosterContact } from '@/core/session/contact'
 import type { NamedContact } from '@/core/session/filterContacts'
@@ -17,11 +19,11 @@ const MAX_RECENT = 4
 
 /** The same text until the people change: their presences and texts, which come all the time, don't. */
 const usePeopleText = (owner: string) =>
-  useSession(({ contacts }) =>
-    JSON.stringify(
-      contacts.flatMap((one) => (isRosterContact(one) && one.jid !== owner ? [{ jid: one.jid, name: one.name }] : [])),
-    ),
-  )
+  useNames(() => {
+    const { displayName } = useChatPrefs.getState()
+    const people = useSession.getState().contacts.filter((one) => isRosterContact(one) && one.jid !== owner)
+    return JSON.stringify(people.map((one) => ({ jid: one.jid, name: displayName(one) })))
+  })
 
 /** As it is stored now; `_revision` moves when that changes. */
 function deriveLists(
@@ -47,7 +49,7 @@ function deriveLists(
     .filter(({ jid }) => numbers.has(jid))
     .map(({ jid, name }) => ({
       jid,
-      name: name || jid,
+      name,
       blocked: isDenied(jid),
       computers: windowsNumbers(cards, jid),
     }))

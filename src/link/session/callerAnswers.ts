@@ -1,8 +1,9 @@
+import { chatName } from '@/core/chatprefs/chatName'
 import { showToast } from '@/core/notify/toast'
 import { addRecentLink } from '@/link/book/recentLinks'
 import { linkBodyDenyReason, linkBodyMode } from '@/link/frames/packetBodies'
 import { type IncomingPacket, isAskedKind } from '@/link/session/incoming'
-import { contactDisplayName, linkOwner } from '@/link/session/linkAccount'
+import { linkOwner } from '@/link/session/linkAccount'
 import { linkDenyText } from '@/link/session/denyText'
 import { getLinkSession } from '@/link/session/sessionState'
 import { goIdle, patchLinkSession, work } from '@/link/session/sessionWork'
@@ -28,7 +29,7 @@ export function takeAccept(packet: IncomingPacket): void {
       ? 'Доверенный сеанс открыт.'
       : 'Связь есть. Экран открывает компьютер. Управление выключено, пока там не нажмут кнопку.',
   })
-  addRecentLink(linkOwner(), { jid: peer, id, name: contactDisplayName(peer) })
+  addRecentLink(linkOwner(), { jid: peer, id, name: chatName(peer) })
   void startLinkDesk()
 }
 

@@ -1,3 +1,4 @@
+import { chatName } from '@/core/chatprefs/chatName'
 import { bareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { isLinkIdConflicted } from '@/link/book/deviceBook'
@@ -10,7 +11,7 @@ import type { PairedDevice } from '@/link/pairing/pairCache'
 import { contactRoutes, findRoutes, pickCardRoute } from '@/link/session/cardRoutes'
 import { isDeniedContact } from '@/link/session/deniedContacts'
 import type { IncomingPacket } from '@/link/session/incoming'
-import { contactDisplayName, isRosterPerson, linkOwner, ownNumber, pairWith } from '@/link/session/linkAccount'
+import { isRosterPerson, linkOwner, ownNumber, pairWith } from '@/link/session/linkAccount'
 import { makeLinkSid } from '@/link/session/linkSid'
 import { takeHelloSlot } from '@/link/session/requestTimes'
 import { sendLinkHello } from '@/link/session/sendHello'
@@ -100,7 +101,7 @@ function findComputer(find: Find): void {
   setLinkSession({
     phase: 'seek',
     peer,
-    peerName: contactDisplayName(peer),
+    peerName: chatName(peer),
     caller: true,
     win,
     note: 'Ищем компьютер контакта…',

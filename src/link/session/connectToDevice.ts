@@ -1,9 +1,10 @@
+import { chatName } from '@/core/chatprefs/chatName'
 import { bareJid } from '@/core/jid'
 import { padDeviceNumber } from '@/link/device/deviceNumber'
 import type { LinkKind } from '@/link/frames/packet'
 import { usableLinkClient } from '@/link/frames/usableClient'
 import { BUSY_TEXT, isFreeForRequest } from '@/link/session/connectToComputer'
-import { contactDisplayName, isRosterPerson, linkOwner, ownNumber, pairWith } from '@/link/session/linkAccount'
+import { isRosterPerson, linkOwner, ownNumber, pairWith } from '@/link/session/linkAccount'
 import { makeLinkSid } from '@/link/session/linkSid'
 import { takeHelloSlot } from '@/link/session/requestTimes'
 import { sendFromHere } from '@/link/session/send'
@@ -35,7 +36,7 @@ export function connectToContactDevice(contact: string, win: boolean, kind: Link
   setLinkSession({
     phase: 'out',
     peer,
-    peerName: contactDisplayName(peer),
+    peerName: chatName(peer),
     peerId: number,
     peerKind: kind,
     sid,

@@ -1,6 +1,7 @@
+import { chatName } from '@/core/chatprefs/chatName'
 import type { LinkPacket } from '@/link/frames/packet'
 import type { PairedDevice } from '@/link/pairing/pairCache'
-import { contactDisplayName, ownNumber } from '@/link/session/linkAccount'
+import { ownNumber } from '@/link/session/linkAccount'
 import { getLinkSession, type LinkSessionState } from '@/link/session/sessionState'
 import { work } from '@/link/session/sessionWork'
 
@@ -44,7 +45,7 @@ export function isAskedKind({ kind }: IncomingPacket): boolean {
 /** What a session's state takes from the packet that asks for it. */
 export const callerOf = ({ peer, id, kind, sid }: IncomingPacket): Partial<LinkSessionState> => ({
   peer,
-  peerName: contactDisplayName(peer),
+  peerName: chatName(peer),
   peerId: id,
   peerKind: kind,
   sid,

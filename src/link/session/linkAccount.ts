@@ -1,4 +1,4 @@
-import { bareJid, localPart } from '@/core/jid'
+import { bareJid } from '@/core/jid'
 import { isRosterContact } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
@@ -15,8 +15,6 @@ export const ownNumber = (): string => enrolledLinkId(linkOwner()) ?? ''
 
 /** Only these can be linked: whoever merely wrote, or was removed, isn't one of them. */
 export const isRosterPerson = (jid: string): boolean => isRosterContact(contactOf(jid))
-
-export const contactDisplayName = (jid: string): string => contactOf(jid)?.name || localPart(jid) || jid
 
 /** The device that this one is paired with, at the contact. */
 export const pairWith = (peer: string): PairedDevice | null => getLinkPair(linkOwner(), bareJid(peer), ownNumber())

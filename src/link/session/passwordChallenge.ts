@@ -1,3 +1,4 @@
+import { chatName } from '@/core/chatprefs/chatName'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { enrolledLinkHash } from '@/link/device/enrollment'
@@ -9,7 +10,7 @@ import { sendLinkPacket } from '@/link/frames/sendPacket'
 import { formatLinkWait, PIN_FAILS_PER_LEVEL, pinAttemptLimiter } from '@/link/session/attemptLimiter'
 import { isDeniedContact } from '@/link/session/deniedContacts'
 import { callerOf, type IncomingPacket, isAskedKind, isSessionPacket } from '@/link/session/incoming'
-import { contactDisplayName, isRosterPerson, linkOwner, ownCardOpen, ownNumber } from '@/link/session/linkAccount'
+import { isRosterPerson, linkOwner, ownCardOpen, ownNumber } from '@/link/session/linkAccount'
 import { noticeVisit } from '@/link/session/noticeVisit'
 import { sendFromHere, sendLinkDeny } from '@/link/session/send'
 import { getLinkSession } from '@/link/session/sessionState'
@@ -123,7 +124,7 @@ function refuse({ peer, route, sid }: IncomingPacket, counts: boolean): void {
     const forAll = pinAttemptLimiter.hostWait(now) > 0
     const who = forAll
       ? 'Много неверных PIN подряд. Вход закрыт для всех на'
-      : `${contactDisplayName(peer)} ${PIN_FAILS_PER_LEVEL} раз ввёл неверный PIN. Вход закрыт на`
+      : `${chatName(peer)} ${PIN_FAILS_PER_LEVEL} раз ввёл неверный PIN. Вход закрыт на`
     showToast(`${who} ${formatLinkWait(lock)}.`)
   }
   sendLinkDeny(route, sid, 'pin')
@@ -137,7 +138,7 @@ function letIn({ peer, route, sid }: IncomingPacket): void {
   work.challenge = null
   work.auto = work.unasked = true
   patchLinkSession({ phase: 'up', lost: false, win: true, note: 'PIN подошёл. Открываю экран и управление.' })
-  showToast(`${contactDisplayName(peer)} вошёл по PIN. Остановить – на плашке «Идёт сеанс».`)
+  showToast(`${chatName(peer)} вошёл по PIN. Остановить – на плашке «Идёт сеанс».`)
   noticeVisit('Сеанс Линка по паролю', 'Откройте Tremzor, чтобы увидеть сеанс или остановить его.')
   void startLinkDesk()
 }

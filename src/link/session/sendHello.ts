@@ -1,15 +1,9 @@
+import { chatName } from '@/core/chatprefs/chatName'
 import { bareJid } from '@/core/jid'
 import { padDeviceNumber } from '@/link/device/deviceNumber'
 import type { LinkKind } from '@/link/frames/packet'
 import { type PairedDevice, samePair } from '@/link/pairing/pairCache'
-import {
-  contactDisplayName,
-  isRosterPerson,
-  linkOwner,
-  linkRoute,
-  ownNumber,
-  pairWith,
-} from '@/link/session/linkAccount'
+import { isRosterPerson, linkOwner, linkRoute, ownNumber, pairWith } from '@/link/session/linkAccount'
 import { takeHelloSlot } from '@/link/session/requestTimes'
 import { sendFromHere } from '@/link/session/send'
 import { getLinkSession } from '@/link/session/sessionState'
@@ -59,7 +53,7 @@ export function sendLinkHello(request: HelloRequest): string | null {
   setLinkSession({
     phase: 'out',
     peer,
-    peerName: contactDisplayName(peer),
+    peerName: chatName(peer),
     peerId: number,
     peerKind: kind,
     sid,

@@ -1,9 +1,10 @@
+import { chatName } from '@/core/chatprefs/chatName'
 import { showToast } from '@/core/notify/toast'
 import { showFailure } from '@/core/notify/showFailure'
 import { revokeTrustedAccess } from '@/link/grants/trustedGrants'
 import { revokeLinkPair } from '@/link/pairing/pairStore'
 import { endLinkSession } from '@/link/session/endSession'
-import { contactDisplayName, linkOwner, ownNumber } from '@/link/session/linkAccount'
+import { linkOwner, ownNumber } from '@/link/session/linkAccount'
 import { getLinkSession } from '@/link/session/sessionState'
 import { work } from '@/link/session/sessionWork'
 import { stopEntries } from '@/link/session/stoppedEntries'
@@ -22,7 +23,7 @@ export function stopVisitor(): void {
   endLinkSession()
   if (!unasked) return
   stopEntries(peer, true)
-  showToast(`${contactDisplayName(peer)} теперь войдёт только с вашего разрешения.`, {
+  showToast(`${chatName(peer)} теперь войдёт только с вашего разрешения.`, {
     sticky: true,
     action: {
       label: 'Закрыть ему доступ',

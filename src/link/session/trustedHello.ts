@@ -1,3 +1,4 @@
+import { chatName } from '@/core/chatprefs/chatName'
 import { showToast } from '@/core/notify/toast'
 import { ownLinkKind } from '@/link/frames/packet'
 import { linkBodyWant } from '@/link/frames/packetBodies'
@@ -7,7 +8,7 @@ import { isDeniedContact } from '@/link/session/deniedContacts'
 import { isFreeForRequest } from '@/link/session/connectToComputer'
 import { endLinkSession } from '@/link/session/endSession'
 import { callerOf, givesWay, type IncomingPacket } from '@/link/session/incoming'
-import { contactDisplayName, linkOwner, ownNumber } from '@/link/session/linkAccount'
+import { linkOwner, ownNumber } from '@/link/session/linkAccount'
 import { noticeVisit } from '@/link/session/noticeVisit'
 import { sendFromHere, sendLinkDeny } from '@/link/session/send'
 import { getLinkSession } from '@/link/session/sessionState'
@@ -18,7 +19,7 @@ import { isTrustedContextValid, watchTrustedContext } from '@/link/session/trust
 import { watchLinkPair } from '@/link/session/watchPair'
 
 function tellOwner(peer: string): void {
-  showToast(`${contactDisplayName(peer)} начал доверенный сеанс. Его можно остановить в Линке.`)
+  showToast(`${chatName(peer)} начал доверенный сеанс. Его можно остановить в Линке.`)
   noticeVisit('Доверенный сеанс Линка', 'Откройте Tremzor, чтобы увидеть сеанс или остановить доступ.')
 }
 

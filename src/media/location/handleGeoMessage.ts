@@ -1,3 +1,4 @@
+import { chatName, givenName } from '@/core/chatprefs/chatName'
 import { bareJid, isCabinRoom, jidResource, sameBareJid } from '@/core/jid'
 import { isRosterContact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
@@ -43,7 +44,7 @@ function senderOf({ attrs: { from, type } }: Element): Sender | undefined {
   const chat = bareJid(from)
   const contact = findContact(contacts, chat)
   if (type !== 'groupchat') {
-    const name = contact?.name || chat // a stranger elsewhere may be called like a friend
+    const name = contact ? chatName(chat) : chat // a stranger elsewhere may be called like a friend
     return sameBareJid(chat, jid) ? undefined : { chat, group: false, key: chat, positionKey: chat, name }
   }
   const nick = jidResource(from)
@@ -52,8 +53,10 @@ function senderOf({ attrs: { from, type } }: Element): Sender | undefined {
 }
 
 /** What is written at a person. Whoever is no contact doesn't choose it: he might call himself "Мама". */
-const nickOf = ({ chat, name }: Sender, { attrs }: Element): string =>
-  name === chat ? name : cutNick(attrs.nick || name)
+function nickOf({ chat, group, name }: Sender, { attrs }: Element): string {
+  const given = givenName(group ? useSession.getState().resolveMucOccupantJid(chat, name) : chat)
+  return !given && name === chat ? name : cutNick(given || attrs.nick || name)
+}
 
 function putPosition(sender: Sender, element: Element, point: GeoPoint): void {
   const { chat, group, positionKey, name } = sender

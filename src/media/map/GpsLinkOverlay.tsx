@@ -1,9 +1,7 @@
 import { type ReactNode, useState } from 'react'
-import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { useChatName } from '@/core/chatprefs/chatName'
 import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
-import { findContact } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
 import { Notice } from '@/look/controls/Notice'
 import { useBusy } from '@/look/controls/useBusy'
@@ -44,13 +42,6 @@ function GpsButton({ on }: { on: boolean }) {
       {on ? 'Выключить мой GPS' : 'Включить мой GPS'}
     </Button>
   )
-}
-
-/** Whoever turns the GPS on must know for whom. */
-function useChatName(peer: string): string {
-  const contact = useSession(({ contacts }) => findContact(contacts, peer))
-  const name = useChatPrefs((prefs) => contact && prefs.displayName(contact))
-  return name || peer
 }
 
 function GpsLinkDialog({ link, children }: { link: GeoSession; children: ReactNode }) {

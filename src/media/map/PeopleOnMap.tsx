@@ -1,7 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import { localPart } from '@/core/jid'
-import { findContact } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
+import { useChatName } from '@/core/chatprefs/chatName'
 import { Button } from '@/look/controls/Button'
 import { Chip } from '@/look/controls/Chip'
 import { Notice } from '@/look/controls/Notice'
@@ -45,7 +43,7 @@ function OwnPlace({ nobody, button }: { nobody: boolean; button: ReactNode }) {
   const elsewhere = useOwnSharerNames()
   const nobodySees = useSilentElsewhere()
   const linked = useGeoSession((link) => (link?.mySharing ? link.peer : undefined))
-  const person = useSession(({ contacts }) => linked && (findContact(contacts, linked)?.name || localPart(linked)))
+  const person = useChatName(linked ?? '')
   if (!share && elsewhere.length > 0) return <ShownElsewhere names={elsewhere} button={button} />
   if (!share && person)
     return <Notice action={button}>{`Ваше место видно только в чате «${person}»: там включена связь GPS.`}</Notice>

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, localPart } from '@/core/jid'
 import { isRosterContact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
@@ -18,6 +19,7 @@ import {
 /** The user's contacts, with ticks at those who see his place while this device shows it. */
 export function PlaceViewers() {
   const people = useSession((session) => session.contacts).filter(isRosterContact)
+  const { displayName } = useChatPrefs()
   const choice = usePlaceChoice()
   if (people.length === 0)
     return (
@@ -27,9 +29,9 @@ export function PlaceViewers() {
     )
   return (
     <div>
-      {people.map(({ jid: address, name }) => {
-        const jid = bareJid(address)
-        const title = name || localPart(jid)
+      {people.map((person) => {
+        const jid = bareJid(person.jid)
+        const title = displayName(person)
         const checked = isTicked(choice, jid)
         // Anybody with the password can add one, under any name.
         const isLater = !checked && !choice.geoDeny.includes(jid)
@@ -38,7 +40,7 @@ export function PlaceViewers() {
             key={jid}
             leading={<ProfileAvatar jid={jid} name={title} size={32} />}
             title={title}
-            detail={isLater && `${jid} · добавлен позже`}
+            detail={isLater ? `${jid} · добавлен позже` : title !== localPart(jid) && jid}
             label={title}
             checked={checked}
             onChange={(isSeen) => (isSeen ? showPlaceTo(jid) : hidePlaceFrom([jid]))}

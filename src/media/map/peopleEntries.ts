@@ -1,4 +1,5 @@
-import { bareJid, localPart } from '@/core/jid'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { bareJid } from '@/core/jid'
 import { type Contact, isRosterContact } from '@/core/session/contact'
 import { type DomvaraPosition, isDomvaraPositionFresh } from '@/media/location/peoplePositions'
 import { type CabinPerson, matchOccupantPin } from '@/media/map/matchPosition'
@@ -49,12 +50,13 @@ export function contactEntries(contacts: readonly Contact[], { positions, own, n
     if (direct && isDomvaraPositionFresh(direct, now)) return direct
     return positions.find((pin) => pin.person === jid && isDomvaraPositionFresh(pin, now)) ?? direct
   }
+  const { displayName } = useChatPrefs.getState()
   const people = contacts.filter((contact) => isRosterContact(contact) && contact.jid !== own)
   const listed = new Set([own, ...people.map(({ jid }) => jid)])
   return withoutRepeats(
     [
       { key: own || 'я', name: 'Вы', pin: positions.find(({ mine }) => mine) ?? (own ? pinOf(own) : undefined) },
-      ...people.map(({ jid, name }) => ({ key: jid, name: name || localPart(jid), pin: pinOf(jid) })),
+      ...people.map((person) => ({ key: person.jid, name: displayName(person), pin: pinOf(person.jid) })),
       ...positions
         .filter(({ mine, person }) => !mine && !(person && listed.has(person)))
         .map((pin) => ({ key: pin.key, name: pin.name, pin })),
