@@ -76,7 +76,7 @@ export async function openCallIq(iq: Element): Promise<Element> {
   const sentBy = deviceRoute(local, from)
 
   const message = xml('message', { from: identity, to: local, id, type: 'chat' }, encrypted)
-  const text = await decryptMessage(message, { readOnce: true })
+  const text = await decryptMessage(message, { readOnce: true, passing: true })
   demand(getLocalJid() === local, 'Account changed during call authentication')
   demand(text && fitsBytes(text, CALL_SIGNAL_MAX_BYTES), 'Call authentication failed')
   const deviceId = Number(encrypted.getChild('header')?.attrs.sid)

@@ -118,7 +118,7 @@ export async function openControl(message: Element): Promise<Element | null> {
   const direct = room && type === 'chat'
   const sealed = direct ? xml('message', { ...message.attrs, from: identity, to: local }, encrypted) : message
   // The ratchet detects replays. A check of the time alone could be fooled by a server that lies about the hour.
-  const text = await decryptMessage(sealed, { readOnce: true })
+  const text = await decryptMessage(sealed, { readOnce: true, passing: kind !== 'reactions' })
   demand(isCurrent() && text && fitsBytes(text, MAX_ENVELOPE_BYTES), 'Control authentication failed')
   demand(refusedAt(identity, device) === undefined, 'Control of a refused device')
   const envelope: unknown = JSON.parse(text)

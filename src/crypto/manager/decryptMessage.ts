@@ -38,6 +38,8 @@ import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 interface OpenOptions extends DecryptOptions {
   /** The message is read only once: its key isn't kept. */
   readOnce?: boolean
+  /** Nobody stores it, see `SealOptions`. */
+  passing?: boolean
 }
 
 /** Why the last message of a chat couldn't be decrypted, by bare JID. */
@@ -64,6 +66,7 @@ interface Opening {
   /** Where the payload's key is cached after decryption; none without a payload, nor for what is read only once. */
   cacheAddress?: string
   digest?: string
+  passing?: boolean
   /** Called when the key isn't in the payload-key cache. */
   onUnknownKey?: () => void
   historyReplay: boolean
@@ -91,7 +94,7 @@ export async function decryptMessage(message: Element, options: OpenOptions = {}
 
 async function openMessage(message: Element, options: OpenOptions): Promise<string | null> {
   spent.delete(message)
-  const { diagnosticId, historyReplay = false, stamp, readOnce, live = false } = options
+  const { diagnosticId, historyReplay = false, stamp, readOnce, passing, live = false } = options
   const trace: Opening['trace'] = (kind, text, detail) => {
     if (diagnosticId) traceStep(diagnosticId, kind, text, detail)
   }
@@ -161,7 +164,7 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
   const onUnknownKey = () => {
     if (isThisDevice && !group) noteSentElsewhere(message, stamp)
   }
-  const opening: Opening = { ...begun, cacheAddress, digest: await messageDigest(message), onUnknownKey }
+  const opening: Opening = { ...begun, cacheAddress, digest: await messageDigest(message), passing, onUnknownKey }
   const known = await openWithCachedKey(opening)
   if (known !== null) return known
 
@@ -329,7 +332,8 @@ async function openKey(opening: Opening, { prekey, bodyB64 }: KeyForUs, fresh: b
     if (fresh) await workerDecryptPreKeyFresh(account, sender, senderDevice, bodyB64)
     else await workerDecryptKey(account, sender, senderDevice, bodyB64, prekey)
   } else {
-    const payload = { ivB64, payloadB64, hash: cacheAddress, messageDigest: opening.digest }
+    const { digest: messageDigest, passing } = opening
+    const payload = { ivB64, payloadB64, hash: cacheAddress, messageDigest, passing }
     const decrypt = cacheAddress ? workerDecryptPayload : workerDecryptSignal
     text = (await decrypt(account, sender, senderDevice, bodyB64, prekey, payload, fresh)).text
   }

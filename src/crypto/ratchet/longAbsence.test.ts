@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { payloadTexts, sealOmemoPayload } from '@/crypto/payload/omemoPayload'
 import { testDevice, type TestDevice } from '@/crypto/testing/workerDevice'
+import type { DeviceRef } from '@/crypto/worker/protocol'
 
 /** Seals as the manager does: whatever session is missing begins first. `passing`: nobody stores it. */
 async function seals(sender: TestDevice, reader: TestDevice, text: string, passing = false) {
@@ -66,4 +68,41 @@ test('sessions that begin before an answer don’t share a one-time key, which o
   const { [`spentPreKey:${keys.preKey!.keyId}`]: _deleted, ...kept } = await boris.ask({ op: 'dumpSnapshot' })
   await boris.ask({ op: 'loadSnapshot', snapshot: kept })
   expect(await boris.read(anna, texts[1]!)).toBe('1')
+})
+
+/** Anna shows her place for weeks. Boris looks at it for a moment where `looks` says so, once for each 900 places. */
+async function afterWeeksOfPlaces(looks: (session: number) => boolean) {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const [anna, boris] = await friends()
+  await anna.read(boris, await seals(boris, anna, 'hello'))
+  const [sender, reader] = [anna, boris].map(({ jid, deviceId }) => ({ jid, deviceId })) as [DeviceRef, DeviceRef]
+  const { keyB64, ivB64, payloadB64 } = payloadTexts(await sealOmemoPayload('here'))
+  const place = () => anna.ask({ op: 'encryptKey', ...reader, keyB64, passing: true })
+  for (let n = 0; n < 25; n++) await seals(anna, boris, '', true)
+  for (let session = 0; session < 45; session++) {
+    vi.setSystemTime(Date.now() + 900 * 15_000)
+    await anna.ask({ op: 'processPreKey', ...reader, bundle: await boris.bundle(0), refresh: true, passing: true })
+    for (let n = 0; n < 3; n++) await place()
+    const { body: bodyB64, prekey } = await place()
+    const payload = { ivB64, payloadB64, passing: true }
+    if (!looks(session)) continue
+    const seen = await boris.ask({ op: 'decryptPayload', ...sender, bodyB64, prekey, payload, fresh: false })
+    expect(seen.text).toBe('here')
+  }
+  return [anna, boris] as const
+}
+
+test('who looked at a friend’s place for a moment each day can read what she writes then', async () => {
+  const [anna, boris] = await afterWeeksOfPlaces(() => true)
+  expect(await boris.read(anna, await seals(anna, boris, 'text'))).toBe('text')
+  const { [`session:${anna.jid}.${anna.deviceId}`]: record } = await boris.ask({ op: 'dumpSnapshot' })
+  expect(Object.keys((JSON.parse(String(record)) as { sessions: object }).sessions).length).toBeLessThan(12)
+})
+
+test.each([false, true])('who saw her place weeks ago can write to her, or call (%s)', async (passing) => {
+  const [anna, boris] = await afterWeeksOfPlaces((session) => session === 0)
+  expect(await anna.read(boris, await seals(boris, anna, 'answer', passing))).toBe('answer')
+  expect(await boris.read(anna, await seals(anna, boris, 'text'))).toBe('text')
+  expect((await seals(boris, anna, 'text', passing)).prekey).toBe(false)
 })

@@ -94,7 +94,9 @@ export class SessionBuilder {
       await deriveChain(session, signedPreKey.publicKey, ChainKind.SENDING)
       session.pendingPreKey = { signedKeyId: signedPreKey.keyId, baseKey: base.pubKey, preKeyId: preKey?.keyId }
 
-      const open = passing ? record.getOpenSession() : undefined
+      if (passing) session.begunInPassing = Date.now()
+
+      const open = passing && !record.isOpenOneDoubtful(passing) ? record.getOpenSession() : undefined
       if (open) {
         open.beside = toBinaryString(base.pubKey)
         session.indexInfo.closed = Date.now()
@@ -109,7 +111,7 @@ export class SessionBuilder {
    * Adds the session that a key-exchange message starts to the record and answers the one-time prekey that it used up.
    * Runs inside the caller's job for the address.
    */
-  async processV3(record: SessionRecord, message: KeyExchangeMessage): Promise<number | undefined> {
+  async processV3(record: SessionRecord, message: KeyExchangeMessage, passing: boolean): Promise<number | undefined> {
     if (record.getSessionByBaseKey(message.baseKey)) {
       console.debug('Duplicate PreKeyMessage for session')
       return undefined
@@ -142,6 +144,7 @@ export class SessionBuilder {
         indexInfo: { baseKey, baseKeyType: BaseKeyOwner.THEIRS, closed: -1, remoteIdentityKey: identityKey },
       },
     )
+    if (passing) session.begunInPassing = Date.now()
     record.updateSessionState(session)
     this.store.saveIdentity(address, identityKey)
     return message.preKeyId || undefined

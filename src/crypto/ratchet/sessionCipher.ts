@@ -149,6 +149,7 @@ export class SessionCipher {
       const record = loadRecord(this.store, this.address)
       if (!record) throw new Error(`No record for device ${this.address}`)
       const { session, plaintext } = await this.findSession(record, body)
+      delete session.begunInPassing
       // A session without a sending chain came from a backup: it reads, but must never send with its old keys.
       if (!isOpen(session) && sendingChain(session)) {
         record.archiveCurrentState()
@@ -159,14 +160,16 @@ export class SessionCipher {
     })
   }
 
-  decryptPreKeyWhisperMessage(body: Bytes): Promise<Bytes> {
+  /** `passing`: nobody stores the message. */
+  decryptPreKeyWhisperMessage(body: Bytes, passing = false): Promise<Bytes> {
     return runSerialForAddress(this.address, async () => {
       const message = legacyOmemoProfile.parseKeyExchange(body)
       const record = loadRecord(this.store, this.address) ?? new SessionRecord()
-      const usedPreKey = await new SessionBuilder(this.store, this.device).processV3(record, message)
+      const usedPreKey = await new SessionBuilder(this.store, this.device).processV3(record, message, passing)
       const session = record.getSessionByBaseKey(message.baseKey)
       if (!session) throw new Error(`No session found to decrypt message from ${this.address}`)
       const plaintext = await this.decryptWith(session, message.message)
+      if (!passing) delete session.begunInPassing
       this.save(record, session)
       if (usedPreKey !== undefined)
         this.store.spendPreKey(usedPreKey, legacyOmemoProfile.parseMessage(message.message).ephemeralKey)

@@ -38,6 +38,11 @@ export interface SessionState {
   pendingPreKey?: { signedKeyId: number; baseKey: Bytes; preKeyId?: number }
   /** The key of the closed session that takes what nobody stores, once this one has had its share of that. */
   beside?: string
+  /**
+   * When the session began with something that nobody stores. Gone once a text came in it, or an answer to what was sent in
+   * it: until then the other side may have forgotten it.
+   */
+  begunInPassing?: number
   /** By the binary string of the chain's ratchet key: ours for a sending chain, the remote one for a receiving chain. */
   chains: Map<string, Chain>
 }
@@ -59,6 +64,13 @@ const SESSION_LIMIT = 40
  * three days.
  */
 const UNANSWERED_LIMIT = 20
+/**
+ * Of closed sessions that the other side began in passing. It goes on in the last one alone; whoever looks at a friend's
+ * place for a moment each day would fill all room with them and their skipped keys, and lose the texts' session.
+ */
+const PASSED_LIMIT = 8
+/** Places on the road fill five sessions in that time, and both sides still have them. */
+const REMEMBERED_MS = 2 * 60 * 60 * 1000
 const OLD_RATCHET_LIMIT = 10
 /**
  * Beyond the usual limit, chains are kept while they hold keys of messages that haven't come: a group's missed messages
@@ -134,9 +146,16 @@ export class SessionRecord {
     return hasRoom(beside) && !hasRoom(open, PASSING_LIMIT) ? beside : undefined
   }
 
+  /** Whether the other side may have forgotten the open session. What nobody stores can still go in one of our own. */
+  isOpenOneDoubtful(passing: boolean): boolean {
+    const { begunInPassing = Infinity, pendingPreKey } = this.getOpenSession() ?? {}
+    return Date.now() - begunInPassing > REMEMBERED_MS && !(passing && pendingPreKey)
+  }
+
   /** Which session should begin before the next message, so that the other side finds its key however long it was away. */
   missingSession(passing: boolean): MissingSession | null {
     if (!this.hasOpenSession()) return 'first'
+    if (this.isOpenOneDoubtful(passing)) return 'next'
     const isReady = hasRoom(this.getOpenSession(), passing ? PASSING_LIMIT : CHAIN_LIMIT)
     return isReady || (passing && this.getSessionBeside()) ? null : 'next'
   }
@@ -159,12 +178,14 @@ export class SessionRecord {
   updateSessionState(session: SessionState): void {
     pruneOldChains(session)
     this.sessions.set(toBinaryString(session.indexInfo.baseKey), session)
-    const unanswered = this.getSessions().filter((stored) => !isOpen(stored) && stored.pendingPreKey)
-    for (const { indexInfo } of unanswered.slice(0, -UNANSWERED_LIMIT))
+    const closed = this.getSessions().filter((stored) => !isOpen(stored))
+    const unanswered = closed.filter(({ pendingPreKey }) => pendingPreKey)
+    const passed = closed.filter(({ pendingPreKey, begunInPassing }) => !pendingPreKey && begunInPassing)
+    for (const { indexInfo } of [...unanswered.slice(0, -UNANSWERED_LIMIT), ...passed.slice(0, -PASSED_LIMIT)])
       this.sessions.delete(toBinaryString(indexInfo.baseKey))
     while (this.sessions.size > SESSION_LIMIT) {
-      const closed = [...this.sessions].filter(([, stored]) => !isOpen(stored))
-      const [key, oldest] = smallest(closed, ([, stored]) => stored.indexInfo.closed)!
+      const others = [...this.sessions].filter(([, stored]) => !isOpen(stored))
+      const [key, oldest] = smallest(others, ([, stored]) => stored.indexInfo.closed)!
       console.debug('Deleting session closed at', oldest.indexInfo.closed)
       this.sessions.delete(key)
     }

@@ -95,6 +95,7 @@ function readSession(stored: Json): SessionState | undefined {
           }
         : undefined,
     beside: typeof stored.beside === 'string' ? stored.beside : undefined,
+    begunInPassing: typeof stored.begunInPassing === 'number' ? stored.begunInPassing : undefined,
     chains,
   }
 }

@@ -13,11 +13,11 @@ type Operation<Op extends WorkerOp> = (
   request: WorkerRequest<Op>,
 ) => Gives<Op> | Promise<Gives<Op>>
 
-async function decrypt(store: SnapshotKeyStore, received: ReceivedKey): Promise<Bytes> {
+async function decrypt(store: SnapshotKeyStore, received: ReceivedKey, passing = false): Promise<Bytes> {
   const { jid, deviceId, bodyB64, prekey, knownFingerprint } = received
   const cipher = new SessionCipher(store, { jid, deviceId })
   const body = fromBase64(bodyB64)
-  const key = await (prekey ? cipher.decryptPreKeyWhisperMessage(body) : cipher.decryptWhisperMessage(body))
+  const key = await (prekey ? cipher.decryptPreKeyWhisperMessage(body, passing) : cipher.decryptWhisperMessage(body))
   // A new device's key is pinned only now. Checked later, a wrong one would be saved already and lock the true device
   // out.
   const pinned = store.loadIdentityKey(deviceAddress(received))
@@ -27,9 +27,9 @@ async function decrypt(store: SnapshotKeyStore, received: ReceivedKey): Promise<
 }
 
 /** Decrypts a key-exchange message as if the device had no session; its earlier ones are removed once that succeeds. */
-function decryptFresh(store: SnapshotKeyStore, key: Omit<ReceivedKey, 'prekey'>): Promise<Bytes> {
+function decryptFresh(store: SnapshotKeyStore, key: Omit<ReceivedKey, 'prekey'>, passing = false): Promise<Bytes> {
   store.removeSession(deviceAddress(key))
-  return decrypt(store, { ...key, prekey: true })
+  return decrypt(store, { ...key, prekey: true }, passing)
 }
 
 /** The person's devices for which there is something of that kind. */
@@ -74,7 +74,7 @@ const operations: { [Op in WorkerOp]: Operation<Op> } = {
   decryptKey: async (store, key) => toBase64(await decrypt(store, key)),
   decryptPreKeyFresh: async (store, key) => toBase64(await decryptFresh(store, key)),
   decryptPayload: async (store, { payload, fresh, ...received }) => {
-    const key = await (fresh ? decryptFresh : decrypt)(store, received)
+    const key = await (fresh ? decryptFresh : decrypt)(store, received, payload.passing)
     const text = await decryptOmemoPayload(key, fromBase64(payload.ivB64), fromBase64(payload.payloadB64))
     const keyB64 = toBase64(key)
     if (payload.hash) putCachedPayloadKey(store, payload.hash, { keyB64, messageDigest: payload.messageDigest })

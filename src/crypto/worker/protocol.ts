@@ -53,6 +53,8 @@ export interface ReceivedPayload {
   payloadB64: string
   /** The address of the decrypted key in the payload-key cache; none for what is read only once. */
   hash?: string
+  /** Nobody stores the message. */
+  passing?: boolean
   /** Digest of the message around the ciphertext: under another one it is a repeat. */
   messageDigest?: string
 }
