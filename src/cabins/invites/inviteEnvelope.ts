@@ -76,15 +76,18 @@ export function inviteBodyText(cabinName: string): string {
   return `Тре! Жду тебя в каюте «${name}»`
 }
 
-export const inviteFresh = (issuedAt: number, now: number): boolean =>
-  issuedAt <= now + EARLY_MS && now - issuedAt <= LIFETIME_MS
+const isPossible = (issuedAt: number, now: number) => issuedAt <= now + EARLY_MS
 
-/** Whether it is from and for whom it says, and not too old. */
+/** Whether it still lets somebody in. */
+export const inviteFresh = (issuedAt: number, now: number): boolean =>
+  isPossible(issuedAt, now) && now - issuedAt <= LIFETIME_MS
+
+/** Whether it is from and for whom it says. An old one still tells members what their cabin is called. */
 export const roomInviteMatches = (envelope: RoomInviteEnvelope, from: string, to: string, now: number): boolean =>
   envelope.sender === bareJid(from) &&
   envelope.recipient === bareJid(to) &&
   envelope.sender !== envelope.recipient &&
-  inviteFresh(envelope.issuedAt, now)
+  isPossible(envelope.issuedAt, now)
 
 const domainOf = (jid: string) => jid.slice(jid.indexOf('@') + 1)
 export const isSameDomain = (a: string, b: string): boolean => domainOf(bareJid(a)) === domainOf(bareJid(b))

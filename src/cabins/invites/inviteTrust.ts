@@ -32,3 +32,15 @@ export async function isTrustedInvite({ room }: PlainInvite, from: string): Prom
   const mucMembers = await membersOf(room)
   return mucMembers.length === 0 || MODERATORS.includes(affiliationIn({ mucMembers }, from))
 }
+
+/**
+ * Whether a call or an old invitation may name a cabin that has no name here. The user must belong to it. Into his own
+ * he let everybody himself: after the loss of his phone only they know the name.
+ */
+export async function mayNameCabin(room: string, from: string, own: string): Promise<boolean> {
+  if (!isOwnCabin(room) || (from !== own && !isSubscribedPerson(contactOf(from)))) return false
+  const mucMembers = await membersOf(room)
+  const [theirs, ours] = [affiliationIn({ mucMembers }, from), affiliationIn({ mucMembers }, own)]
+  const mayTell = from === own || ours === 'owner' ? BELONGING : MODERATORS
+  return BELONGING.includes(ours) && mayTell.includes(theirs)
+}

@@ -9,7 +9,7 @@ import {
   type RoomInviteEnvelope,
 } from '@/cabins/invites/inviteEnvelope'
 import { handleEncryptedRoomInvite } from '@/cabins/invites/keepInvite'
-import { revokeRoomAccess } from '@/cabins/invites/roomAccess'
+import { grantRoomAccess, revokeRoomAccess } from '@/cabins/invites/roomAccess'
 import { inviteToRoom } from '@/cabins/invites/sendInvite'
 import { joinMusicRoomMuc, knownMusicRooms } from '@/cabins/rooms/cabinRooms'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
@@ -64,7 +64,6 @@ test('whoever is invited has the cabin with its name and PIN, until his access e
 
   await signIn(boris)
   await handleEncryptedRoomInvite(call, anna.jid, boris.jid)
-  expect(knownMusicRooms()).toEqual([])
   await Promise.all([1, 2].map(() => handleEncryptedRoomInvite(invitation, anna.jid, boris.jid)))
   expect(knownMusicRooms()).toEqual([{ jid: room, name: 'Соната' }])
   expect(await roomPin(room)).toBe('4729')
@@ -154,6 +153,28 @@ test('whoever was let in, but not told, gets the PIN with the next try', async (
   expect(pins).toEqual(['4729', '4729', undefined])
 })
 
+test.each(['a call', 'an old invitation'])(
+  '%s names a cabin that has no name here, for its members only',
+  async (word) => {
+    const [anna, boris] = (await makePeople('anna', 'boris')) as [Person, Person]
+    await signIn(anna)
+    const cabin = await createMusicRoom('Соната')
+    const envelope = { v: 1, sender: anna.jid, recipient: boris.jid, room: cabin, name: 'Соната', nonce: sound.nonce }
+    const issuedAt = Date.now() - (word === 'a call' ? 0 : 30 * 24 * 60 * minutes)
+    const text =
+      ROOM_INVITE_PREFIX + JSON.stringify({ ...envelope, issuedAt, ...(word === 'a call' && { call: true }) })
+    await signIn(boris)
+    await handleEncryptedRoomInvite(text, anna.jid, boris.jid)
+    expect(knownMusicRooms()).toEqual([])
+    await signIn(anna)
+    await joinMusicRoomMuc(cabin)
+    await grantRoomAccess(cabin, boris.jid)
+    await signIn(boris)
+    await handleEncryptedRoomInvite(text, anna.jid, boris.jid)
+    expect(knownMusicRooms()).toEqual([{ jid: cabin, name: 'Соната' }])
+  },
+)
+
 test.each([
   ['access is taken away', revokeRoomAccess],
   ['the keys for an invitation are missing', (room: string, guest: string) => inviteToRoom(room, 'Соната', guest)],
@@ -188,7 +209,7 @@ test.each<[string, object, number, boolean]>([
   ['an invitation into a circle', { room: circle }, 0, false],
   ['from tomorrow', {}, -6 * minutes, false],
   ['from a clock that is ahead', {}, -4 * minutes, true],
-  ['of last week', {}, 8 * 24 * 60 * minutes, false],
+  ['of last week, which still tells the name', {}, 8 * 24 * 60 * minutes, true],
   ['from somebody else', { sender: 'vera@kavinta.test' }, 0, false],
   ['of another space', { room: 'music-1@groups.elsewhere.test' }, 0, false],
   ['no cabin', { room: 'club@groups.kavinta.test' }, 0, false],

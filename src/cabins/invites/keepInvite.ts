@@ -1,14 +1,15 @@
 import { catalogAccount } from '@/cabins/catalog/catalogKey'
 import { keepPinForRun, rememberRoom } from '@/cabins/catalog/roomCatalog'
-import { authenticatedRoomInvite, isOwnCabin, type PlainInvite } from '@/cabins/invites/inviteEnvelope'
-import { isTrustedInvite } from '@/cabins/invites/inviteTrust'
+import { authenticatedRoomInvite, inviteFresh, isOwnCabin, type PlainInvite } from '@/cabins/invites/inviteEnvelope'
+import { isTrustedInvite, mayNameCabin } from '@/cabins/invites/inviteTrust'
 import { openDoor } from '@/cabins/list/closedDoors'
-import { nameCabins } from '@/cabins/list/knownCabins'
+import { cabinName, nameCabins } from '@/cabins/list/knownCabins'
 import { bookmarkCabin } from '@/cabins/rooms/bookmarkCabin'
 import { NAMELESS_CABIN } from '@/cabins/rooms/cabinRooms'
 import { perAccount } from '@/core/account/perAccount'
 import { localPart } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
+import { serverNow } from '@/core/serverTime'
 import { readItem, writeItem } from '@/core/storedItem'
 import { taskQueue } from '@/core/taskQueue'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -47,7 +48,7 @@ const waiting = perAccount(() => new Map<string, ReturnType<typeof taskQueue>>()
  */
 export async function handleEncryptedRoomInvite(text: string, from: string, to: string, quiet = false): Promise<void> {
   const invite = authenticatedRoomInvite(text, from, to)
-  if (!invite || invite.call) return
+  if (!invite) return
   const account = catalogAccount()
   const { sameAccount } = captureSession()
   const isOwn = invite.sender === account
@@ -58,11 +59,14 @@ export async function handleEncryptedRoomInvite(text: string, from: string, to: 
     const { room, name, pin, issuedAt, sender } = invite
     const key = acceptedKey(account, room)
     if (!sameAccount() || lastAcceptedAt(key) >= issuedAt) return
-    const isTrusted = isOwn ? isOwnCabin(room) : await isTrustedInvite(invite, sender)
+    const letsIn = !invite.call && inviteFresh(issuedAt, serverNow())
+    if (!letsIn && cabinName(room) !== NAMELESS_CABIN) return
+    const mayLetIn = () => (isOwn ? isOwnCabin(room) : isTrustedInvite(invite, sender))
+    const isTrusted = await (letsIn ? mayLetIn() : mayNameCabin(room, sender, account))
     if (!isTrusted || !sameAccount()) return
     showInvitedCabin(room, name, pin)
     await acceptRoomInvite({ room, name, pin })
-    noteAccepted(key, issuedAt)
-    if (!quiet && !isOwn) showToast(`Приглашение в каюту «${name}». Войти можно из личного чата.`)
+    if (!invite.call) noteAccepted(key, issuedAt) // one with the PIN may still be on its way
+    if (letsIn && !quiet && !isOwn) showToast(`Приглашение в каюту «${name}». Войти можно из личного чата.`)
   })
 }

@@ -10,12 +10,12 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
-import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { DeliveryUnconfirmed } from '@/xmpp/outbox/outboxErrors'
 import { encryption, roomRecipients } from '@/xmpp/ports'
+import { noteMember } from '@/xmpp/rooms/roomMembers'
 import { demandLine, sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 
 /** Whom the user let into a cabin whose name and PIN may not have reached him. */
@@ -38,14 +38,6 @@ async function deliver(socket: XmppClient, invitation: Element): Promise<void> {
     if (!(error instanceof DeliveryUnconfirmed)) throw error
     throw new Error('Приглашение не дошло до сервера. Попробуйте ещё раз.', { cause: error })
   }
-}
-
-/** The list of who may enter shows him at once. One that isn't known yet comes whole from the room. */
-function noteMember(room: string, jid: string): void {
-  const { contacts, setMucMembers } = useSession.getState()
-  const members = findContact(contacts, room)?.mucMembers ?? []
-  if (members.length > 0 && !members.some((member) => member.jid === jid))
-    setMucMembers(room, [...members, { jid, affiliation: 'member' }])
 }
 
 /** With `access` an invitation into the cabin, else a call into the voice of one that the other may enter. */
@@ -72,7 +64,7 @@ async function sendRoomInvite(toRoom: string, cabinName: string, to: string, acc
     check()
     const confirmed = new Set([...roomRecipients.load(sender, room), sender, recipient])
     roomRecipients.save(sender, room, [...confirmed])
-    noteMember(room, recipient)
+    noteMember(room, recipient) // the list of who may enter shows him at once
     await rememberRoom(room, name, recipient, pin).catch((error: unknown) =>
       log.warn('room', 'catalog save failed', { error }),
     )

@@ -4,6 +4,8 @@ export interface CabinRow {
   /** Bare. */
   jid: string
   name: string
+  /** The user isn't in its room, which alone tells who is there. */
+  unseen?: true
   /** The nicks in the cabin's voice. */
   inVoice: readonly string[]
   /** How many people are there, in voice or not. */

@@ -38,11 +38,13 @@ export function cabinRows(open: MusicRoomSnapshot): CabinRow[] {
   const known = knownCabins.getState()
   const song = open.state?.paused === false && open.nowPlaying ? trackLabel(open.nowPlaying.track) : undefined
   const rows = Array.from(namesByRoom(known, open), ([jid, givenName]): CabinRow => {
-    const { name, inVoice, occupants } = roomInfo(jid, givenName)
+    const { name, joined, ...people } = roomInfo(jid, givenName)
+    const { inVoice, occupants } = joined ? people : { inVoice: [], occupants: [] } // nobody tells who left since
     const here = jid === bareJid(open.room)
     return {
       jid,
       name,
+      ...(!joined && { unseen: true }),
       inVoice,
       occupants: new Set([...occupants, ...inVoice]).size,
       here,

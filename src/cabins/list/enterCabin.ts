@@ -50,8 +50,8 @@ async function enterVoice(room: string, ask: Asker, { check }: DeviceSession): P
 async function demandAccess(room: string, wasListed: boolean): Promise<void> {
   if (isCircleCabin(room)) await fetchCircleCabinAccess(room)
   else if (wasListed) {
-    const listed = await fetchPrivateCabins()
-    if (!listed?.has(room)) throw new Error('Каюта больше не доступна')
+    const listed = await fetchPrivateCabins().catch(() => null) // the cabin itself knows whom it lets in
+    if (listed && !listed.has(room)) throw new Error('Каюта больше не доступна')
   }
 }
 

@@ -4,6 +4,7 @@ import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { makeId } from '@/core/ids'
 import { contactOf } from '@/core/session/contactOf'
+import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
@@ -101,6 +102,8 @@ export async function joinMusicRoomMuc(jid: string, pin?: string): Promise<void>
   const room = bareJid(jid)
   // A join that still runs marks the room as joined before the room has answered.
   if (contactOf(room)?.mucJoined && isMucSendReady(room)) return
+  const client = getXmpp()
+  await (client && liveStanzaBufferOf(client)) // no archive has what it repeats and the buffer has no room for
   const { name } = roomInfo(room) // whoever hears of a refusal forgets it
   let reason: DenialReason | undefined
   const stopListening = mucDenied.subscribe((denied, why) => {

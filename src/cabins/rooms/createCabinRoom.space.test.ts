@@ -3,11 +3,12 @@ import { readCatalogBlob } from '@/cabins/catalog/catalogCopies'
 import { loadRoomCatalog } from '@/cabins/catalog/roomCatalog'
 import { unsealRoomCatalog } from '@/cabins/catalog/sealedCatalog'
 import { discoverMusicRooms, joinMusicRoomMuc, knownMusicRooms, roomInfo } from '@/cabins/rooms/cabinRooms'
-import { createMusicRoom, destroyMusicRoom } from '@/cabins/rooms/createCabinRoom'
+import { createMusicRoom, destroyMusicRoom, lengthenHistory } from '@/cabins/rooms/createCabinRoom'
 import { isUnfinishedRoom, watchForUnfinishedRooms } from '@/cabins/rooms/unfinishedRooms'
 import { scanCabinBookmarks } from '@/cabins/service/bookmarkedCabins'
 import { fetchCircleCabinAccess, fetchCircleCabins, fetchPrivateCabins } from '@/cabins/service/serviceCabins'
 import { NS } from '@/core/namespaces'
+import { messagesWith } from '@/core/session/storedMessages'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -47,6 +48,26 @@ test('a new cabin is closed and nameless on the server, and listed for its membe
   expect(await fetchPrivateCabins()).toEqual(new Set([room]))
   await joinMusicRoomMuc(room)
   expect(roomInfo(room)).toMatchObject({ name: 'Каюта', joined: true })
+})
+
+test('a cabin repeats the evening, also one that an earlier version made', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  await signIn(anna!)
+  const room = await createMusicRoom('Соната')
+  const field = (name: string, value: string) => xml('field', { var: name }, xml('value', {}, value))
+  const kind = field('FORM_TYPE', 'http://jabber.org/protocol/muc#roomconfig')
+  const form = xml('x', { xmlns: NS.DATA_FORMS, type: 'submit' }, kind, field('muc#roomconfig_historylength', '20'))
+  await getXmpp()!.iqCaller.set(xml('query', { xmlns: NS.MUC_OWNER }, form), room)
+  await lengthenHistory(room)
+  await getXmpp()!.iqCaller.set(admin({ jid: boris!.jid, affiliation: 'member' }), room)
+  const texts = Array.from({ length: 60 }, (_, n) => `Шаг ${n}`)
+  for (const text of texts)
+    await getXmpp()!.send(xml('message', { type: 'groupchat', to: room, id: text }, xml('body', {}, text)))
+  await vi.waitFor(() => expect(messagesWith(room)).toHaveLength(60))
+
+  await signIn(boris!)
+  await joinMusicRoomMuc(room)
+  await vi.waitFor(() => expect(messagesWith(room).map(({ body }) => body)).toEqual(texts))
 })
 
 test('a cabin that refuses says why', async () => {

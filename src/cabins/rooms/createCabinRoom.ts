@@ -12,15 +12,19 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { xml } from '@/xmpp/client/createXmppClient'
+import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
+import { CABIN_HISTORY } from '@/xmpp/rooms/cabinMemory'
 import { destroyRoom as destroyMusicRoom } from '@/xmpp/rooms/lastingRooms'
+import { myMucAffiliation } from '@/xmpp/rooms/roomState'
 
 export { destroyMusicRoom }
 
+const ROOM_CONFIG = 'http://jabber.org/protocol/muc#roomconfig'
+const HISTORY_LENGTH = 'muc#roomconfig_historylength'
 const CREATING_MS = 60_000
 const NO_LINE = 'Каюта не создана: нет сети'
 
@@ -36,7 +40,7 @@ async function configureMusicRoom(room: string, maxUsers: number | undefined): P
   const client = getXmpp()
   if (!client) throw new Error('Нет сети')
   const values = {
-    FORM_TYPE: 'http://jabber.org/protocol/muc#roomconfig',
+    FORM_TYPE: ROOM_CONFIG,
     'muc#roomconfig_roomname': NAMELESS_CABIN,
     'muc#roomconfig_persistentroom': '1',
     'muc#roomconfig_publicroom': '0',
@@ -47,12 +51,36 @@ async function configureMusicRoom(room: string, maxUsers: number | undefined): P
     'muc#roomconfig_changesubject': '0',
     'muc#roomconfig_enablearchiving': '0',
     'muc#roomconfig_mam': '0',
+    [HISTORY_LENGTH]: String(CABIN_HISTORY),
   }
+  await submit(client, room, values)
+  log.info('music', 'room configured', { jid: room })
+}
+
+async function submit(client: XmppClient, room: string, values: Readonly<Record<string, string>>): Promise<void> {
   const fields = Object.entries(values).map(([name, value]) => xml('field', { var: name }, xml('value', {}, value)))
   const form = xml('x', { xmlns: NS.DATA_FORMS, type: 'submit' }, ...fields)
   const query = xml('query', { xmlns: NS.MUC_OWNER }, form)
   await client.iqCaller.request(xml('iq', { type: 'set', to: room, id: makeId('mcfg') }, query))
-  log.info('music', 'room configured', { jid: room })
+}
+
+const lengthened = perAccount(() => new Set<string>())
+
+/** Cabins that an earlier version made forget all but their last 20 texts and read marks. Their owner ends that. */
+export async function lengthenHistory(room: string): Promise<void> {
+  const client = getXmpp()
+  if (!client || myMucAffiliation(room) !== 'owner' || lengthened().has(room)) return
+  lengthened().add(room) // once: a service may allow less
+  try {
+    const question = xml('iq', { type: 'get', to: room, id: makeId('mcfg') }, xml('query', { xmlns: NS.MUC_OWNER }))
+    const answer = await client.iqCaller.request(question)
+    const form = answer.getChild('query', NS.MUC_OWNER)?.getChild('x', NS.DATA_FORMS)
+    const field = form?.getChildren('field').find(({ attrs }) => attrs.var === HISTORY_LENGTH)
+    if (!field || Number(field.getChildText('value')) >= CABIN_HISTORY) return
+    await submit(client, room, { FORM_TYPE: ROOM_CONFIG, [HISTORY_LENGTH]: String(CABIN_HISTORY) })
+  } catch (error) {
+    log.info('room', 'the cabin goes on forgetting early', { room, error })
+  }
 }
 
 /** Makes a cabin that nobody but the user may enter yet; answers its room. */

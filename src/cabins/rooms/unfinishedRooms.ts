@@ -14,20 +14,35 @@ import { destroyRoom } from '@/xmpp/rooms/lastingRooms'
 
 const keyOf = (account: string) => `tremzor.cabins.unfinished:${account}`
 
-/** Those that are being made now, by this page. */
-const running = new Set<string>()
+/** Those that are being made now by this page, each with what ends its lock. */
+const running = new Map<string, () => void>()
+
+/* The notes are every tab's. Whichever makes a room holds a lock meanwhile, which goes with it however it ends. */
+const locks = (): LockManager | undefined => navigator.locks
+const lockOf = (room: string) => `tremzor-making:${room}`
+
+async function isMadeElsewhere(room: string): Promise<boolean> {
+  const { held = [], pending = [] } = (await locks()?.query()) ?? {}
+  return [...held, ...pending].some(({ name }) => name === lockOf(room))
+}
+
+function endMaking(room: string): void {
+  running.get(room)?.()
+  running.delete(room)
+}
 
 /** No refresh may enter it. */
 export const isUnfinishedRoom = (jid: string): boolean =>
   readStoredList(keyOf(bareJid(useSession.getState().jid))).includes(bareJid(jid))
 
 export function noteUnfinished(account: string, room: string): void {
-  running.add(room)
+  const made = new Promise<void>((resolve) => running.set(room, resolve))
+  void locks()?.request(lockOf(room), () => made)
   keepStoredList(keyOf(account), [...readStoredList(keyOf(account)), room])
 }
 
 export function forgetUnfinished(account: string, room: string): void {
-  running.delete(room)
+  endMaking(room)
   const left = readStoredList(keyOf(account)).filter((other) => other !== room)
   keepStoredList(keyOf(account), left) // a crash that brought it back would destroy a finished room
 }
@@ -47,7 +62,7 @@ async function destroyUnfinished(account: string, room: string): Promise<void> {
 
 /** Ends a creation that failed: nothing of the room stays, or not beyond the account's next connection. */
 export async function abandonRoom(account: string, room: string): Promise<void> {
-  running.delete(room)
+  endMaking(room)
   if (bareJid(useSession.getState().jid) !== account) return
   useSession.getState().removeChatLocal(room)
   await destroyUnfinished(account, room)
@@ -57,7 +72,9 @@ export async function abandonRoom(account: string, room: string): Promise<void> 
 export async function destroyUnfinishedRooms(): Promise<void> {
   const { account, sameConnection } = captureSession()
   for (const room of readStoredList(keyOf(account))) {
-    if (running.has(room)) continue
+    if (running.has(room) || (await isMadeElsewhere(room))) continue
+    if (!sameConnection()) return
+    if (!isUnfinishedRoom(room)) continue // another tab has just finished it
     useSession.getState().removeChatLocal(room)
     await destroyUnfinished(account, room)
     if (!sameConnection()) return

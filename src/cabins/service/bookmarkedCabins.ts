@@ -12,7 +12,6 @@ import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
 
 const MOST_ENTRIES = 2000
-const MOST_CABINS = 256
 const LONGEST_NAME = 180
 
 export interface ListedCabin {
@@ -68,11 +67,6 @@ export async function scanCabinBookmarks(): Promise<{ rows: ListedCabin[]; incom
   const cabins = new Map<string, ListedCabin>()
   let incomplete = false
   let readable = false
-  const take = (cabin: ListedCabin | undefined) => {
-    if (!cabin) return
-    if (cabins.size < MOST_CABINS || cabins.has(cabin.jid)) cabins.set(cabin.jid, cabin)
-    else incomplete = true
-  }
   for (const [index, answer] of answers.entries()) {
     const { entriesIn, read } = stores[index]!
     if (answer.status === 'rejected') {
@@ -85,7 +79,8 @@ export async function scanCabinBookmarks(): Promise<{ rows: ListedCabin[]; incom
     if (!entries || entries.length > MOST_ENTRIES) incomplete = true
     for (const entry of entries?.slice(0, MOST_ENTRIES) ?? []) {
       const [jid, name] = read(entry) ?? ['', '']
-      take(parseCabinItem(jid, name, context.domain))
+      const cabin = parseCabinItem(jid, name, context.domain)
+      if (cabin) cabins.set(cabin.jid, cabin)
     }
   }
   if (!readable) throw new ServiceError('Не удалось прочитать список кают. Проверьте связь и попробуйте снова.')

@@ -37,8 +37,7 @@ const list = (name: string, ...entries: ReturnType<typeof xml>[]) => xml(name, {
 const many = (count: number) => Array.from({ length: count }, (_, n) => own(n))
 
 test.each([
-  ['as many as may be', list('private-cabins', ...many(256)), 256],
-  ['one more', list('private-cabins', ...many(257)), 'Список приватных кают недоступен'],
+  ['those of several years', list('private-cabins', ...many(1000)), 1000],
   ['the same one twice', list('private-cabins', own(1), own(1)), 'Список приватных кают недоступен'],
   ['capitals', list('private-cabins', own(1), xml('cabin', { jid: `music-${id(2)}@${host}`.toUpperCase() })), 'Список'],
   ['a circle among them', list('private-cabins', circle(1, 'Экипаж')), 'Список приватных кают недоступен'],
@@ -102,7 +101,7 @@ test.each([
   ['one store is enough', bookmarks(3), 'service-unavailable', 3, false],
   ['both are empty', 'item-not-found', 'item-not-found', 0, false],
   ['one fails', bookmarks(3), 'internal-server-error', 3, true],
-  ['more cabins than may be', bookmarks(257), 'item-not-found', 256, true],
+  ['those of several years', bookmarks(1000), 'item-not-found', 1000, false],
   ['more entries than may be', bookmarks(2001, (n) => `room-${n}@${host}`), 'item-not-found', 0, true],
   [
     'addresses that are none',

@@ -9,7 +9,6 @@ import {
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
 
-const MOST_ENTRIES = 256
 const LONGEST_NAME = 1024
 const LONGEST_JID = 3071
 const UUID = '[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}'
@@ -30,7 +29,7 @@ function readWhole(
   isValid: (jid: string, entry: Element) => boolean,
 ): Map<string, Element> | null {
   const entries = list?.getChildElements()
-  if (!entries || entries.length > MOST_ENTRIES) return null
+  if (!entries) return null
   const byJid = new Map<string, Element>()
   for (const entry of entries) {
     const { jid } = entry.attrs

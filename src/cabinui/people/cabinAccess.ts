@@ -13,7 +13,7 @@ import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
 
 /** Lets somebody in and tells him; answers what the user should read. */
 async function grant(room: string, cabinName: string, jid: string, name: string): Promise<string> {
-  const [pin, privateCabins] = await Promise.all([roomPin(room), fetchPrivateCabins()])
+  const [pin, privateCabins] = await Promise.all([roomPin(room), fetchPrivateCabins().catch(() => null)])
   const isListed = privateCabins?.has(bareJid(room)) ?? false
   if (isListed) await grantRoomAccess(room, jid)
   try {

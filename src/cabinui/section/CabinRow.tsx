@@ -45,7 +45,7 @@ interface CabinRowProps {
 }
 
 export const CabinRow = memo(function CabinRow({ cabin, onOpen, onMenu }: CabinRowProps) {
-  const { jid, name, inVoice, here, playing } = cabin
+  const { jid, name, unseen, inVoice, here, playing } = cabin
   return (
     <Row
       className="cabin-row"
@@ -54,7 +54,7 @@ export const CabinRow = memo(function CabinRow({ cabin, onOpen, onMenu }: CabinR
       title={<b title={name}>{name}</b>}
       detail={
         <>
-          {summarizeNames(inVoice.map((nick) => nameInRoom(jid, nick)))}
+          {!unseen && summarizeNames(inVoice.map((nick) => nameInRoom(jid, nick)))}
           {playing && (
             <span className="cabin-song">
               <Icon name="music" size={14} />

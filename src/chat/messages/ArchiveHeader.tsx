@@ -1,10 +1,12 @@
-import { bareJid, localPart, localPartOf } from '@/core/jid'
+import { bareJid, isCabinRoom, localPart, localPartOf } from '@/core/jid'
 import { findContact } from '@/core/session/contactList'
 import type { SessionState } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
 import { Spinner } from '@/look/controls/Spinner'
+
+const CABIN_MEMORY = 'Каюта помнит переписку до перезапуска сервера'
 
 interface ArchiveHeaderProps {
   peer: string
@@ -33,6 +35,7 @@ export function ArchiveHeader({ peer, empty, hasReaders, onLoad }: ArchiveHeader
   const loaded = useSession((session) => findContact(session.contacts, peer)?.mamLoaded ?? false)
   const name = useSession((session) => (hasReaders ? '' : nameForFriends(session, peer)))
   const wayIn = name && `Друзья войдут, если создадут группу с тем же названием: ${name}`
+  const inCabin = isCabinRoom(peer)
   if (loading)
     return (
       <p className="msgs-archive" role="status">
@@ -44,9 +47,10 @@ export function ArchiveHeader({ peer, empty, hasReaders, onLoad }: ArchiveHeader
       <EmptyState
         icon="chat"
         title="Нет сообщений – напишите первым"
-        text={wayIn || (loaded ? undefined : 'История подгрузится с сервера…')}
+        text={inCabin ? CABIN_MEMORY : wayIn || (loaded ? undefined : 'История подгрузится с сервера…')}
       />
     )
+  if (inCabin) return <p className="msgs-archive">{CABIN_MEMORY}</p>
   return (
     <>
       <p className="msgs-archive">

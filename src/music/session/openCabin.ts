@@ -4,6 +4,7 @@ import { deviceSession } from '@/cabins/deviceSession'
 import { mayUseMicrophone } from '@/cabins/moderation/moderationState'
 import { resetCabinModeration, watchCabinModeration } from '@/cabins/moderation/watchModeration'
 import { CabinEntryError, joinMusicRoomMuc, roomInfo } from '@/cabins/rooms/cabinRooms'
+import { lengthenHistory } from '@/cabins/rooms/createCabinRoom'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -54,6 +55,7 @@ export async function openCabin(jid: string, name?: string, pin?: string): Promi
   const stay = newStay(room, name, pin)
   setCabinStay(stay)
   enter(stay)
+  void lengthenHistory(room)
 }
 
 function newStay(room: string, name?: string, pin?: string): CabinStay {

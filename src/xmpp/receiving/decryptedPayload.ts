@@ -49,7 +49,7 @@ async function openInvite(
   const invite = addressed ? roomInvites.authenticate(text, sender, recipient) : null
   if (!invite) return CONSUMED
   // The copy of an own invitation tells the user's other devices what the cabin is called.
-  if (!invite.call && !isRefused)
+  if (!isRefused)
     await roomInvites
       .keep(text, sender, recipient, options.historyReplay === true)
       .catch((error: unknown) => log.warn('room', 'encrypted invitation could not be saved', { error }))

@@ -2,11 +2,12 @@
 
 import type { Element } from '@xmpp/client-core'
 import { perAccount } from '@/core/account/perAccount'
-import { bareJid, jidResource } from '@/core/jid'
+import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { roomRecipients } from '@/xmpp/ports'
+import { noteInCabin, personInCabin } from '@/xmpp/rooms/cabinMemory'
 
 const authors = new WeakMap<Element, string>()
 
@@ -14,9 +15,13 @@ const authors = new WeakMap<Element, string>()
 const occupantIds = perAccount(() => new Map<string, string>())
 const occupantIdOf = (stanza: Element) => stanza.getChild('occupant-id', NS.OCCUPANT_ID)?.attrs.id
 
-export function noteOccupantId(presence: Element): void {
+/** `realJid`: the person's address, where the room tells it. */
+export function noteOccupantId(presence: Element, realJid: string): void {
   const id = occupantIdOf(presence)
-  if (id) occupantIds().set(presence.attrs.from ?? '', id)
+  const { from = '' } = presence.attrs
+  if (!id) return
+  occupantIds().set(from, id)
+  if (realJid && isCabinRoom(from)) noteInCabin(bareJid(from), id, bareJid(realJid))
 }
 
 /** Whether a replayed message is by somebody who had the nick before. */
@@ -47,8 +52,12 @@ export function noteArchivedAuthor(message: Element, room: string): void {
  * seen for an address are trusted. It is remembered, since the author may leave while his message is being decrypted.
  */
 export function groupAuthorOf(message: Element): string | undefined {
+  const known = authors.get(message)
+  if (known) return known
   const { from = '' } = message.attrs
-  const present = () =>
-    isOfFormerOwner(message) ? undefined : useSession.getState().resolveMucOccupantJid(bareJid(from), jidResource(from))
-  return authors.get(message) ?? keepAuthor(message, present())
+  const [room, id] = [bareJid(from), occupantIdOf(message)]
+  if (id && isCabinRoom(room))
+    return keepAuthor(message, personInCabin(room, id), message.getChild('delay', NS.DELAY) !== undefined)
+  if (isOfFormerOwner(message)) return undefined
+  return keepAuthor(message, useSession.getState().resolveMucOccupantJid(room, jidResource(from)))
 }

@@ -12,6 +12,7 @@ import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClie
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushActiveTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { cabinPresence, flushFileOutbox } from '@/xmpp/ports'
+import { CABIN_HISTORY } from '@/xmpp/rooms/cabinMemory'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { noteLasting } from '@/xmpp/rooms/lastingRooms'
 import { nickColorElement } from '@/xmpp/rooms/nickColor'
@@ -36,7 +37,8 @@ export const mucHistorySinceIso = (ts: number): string | null =>
 
 function joinPresence(room: string, occupant: string, password: string | undefined): Element {
   const since = mucHistorySinceIso(lastRoomMessageTime(room))
-  const history = xml('history', since ? { since } : { maxstanzas: String(HISTORY_WITHOUT_TIME) })
+  const most = isCabinRoom(room) ? CABIN_HISTORY : HISTORY_WITHOUT_TIME
+  const history = xml('history', since ? { since } : { maxstanzas: String(most) })
   return xml(
     'presence',
     { to: occupant },

@@ -63,5 +63,15 @@ export async function fetchMucRoster(jid: string): Promise<readonly MucMember[]>
   return members
 }
 
+/**
+ * Somebody who became a member since the list was read. One that isn't known yet comes whole from the room, with him.
+ */
+export function noteMember(room: string, jid: string, affiliation: string = 'member'): void {
+  const members = contactOf(room)?.mucMembers ?? []
+  const isNew = members.length > 0 && !members.some((member) => member.jid === bareJid(jid))
+  if (isNew && AFFILIATIONS.some((known) => known === affiliation))
+    useSession.getState().setMucMembers(room, [...members, { jid, affiliation }])
+}
+
 /** Everyone whom a message to the room is encrypted for. */
 export const getMucOmemoRecipients = (room: string): string[] => useSession.getState().getMucMemberBareJids(room)

@@ -16,6 +16,7 @@ import { destroyRoom, isLasting } from '@/xmpp/rooms/lastingRooms'
 import { isLoss, returnWhenLineStands } from '@/xmpp/rooms/lostRooms'
 import { noteOccupantId } from '@/xmpp/rooms/groupAuthor'
 import { readNickColor } from '@/xmpp/rooms/nickColor'
+import { noteMember } from '@/xmpp/rooms/roomMembers'
 import {
   type DenialReason,
   forgetMyMucAffiliation,
@@ -105,8 +106,9 @@ function onMadeAgain(room: string): void {
 function onAvailable({ presence, room, nick, realJid, affiliation, codes, self }: RoomPresence): void {
   if (self && codes.has('201') && !isCabinRoom(room) && isLasting(room)) return onMadeAgain(room)
   const session = useSession.getState()
-  noteOccupantId(presence)
+  noteOccupantId(presence, realJid)
   session.setMucOccupant(room, nick, true, realJid || undefined)
+  if (realJid) noteMember(room, realJid, affiliation)
   cabinPresence.handle(presence)
   if (self) {
     noteAbsence(room, undefined)
@@ -177,7 +179,7 @@ function onError({ presence, room }: RoomPresence): void {
   const error = presence.getChild('error')
   const condition = error?.getChildElements().find(({ name }) => Object.hasOwn(ABSENCE_BY_ERROR, name))?.name ?? ''
   noteAbsence(room, ABSENCE_BY_ERROR[condition] ?? unknownAbsence(room))
-  if (condition === 'gone' && !isCabinRoom(room)) onDestroyed(room) // it was destroyed while the user was away
+  if (condition === 'gone') onDestroyed(room) // it was destroyed while the user was away
   if (error?.getChild('not-authorized')) noteMucDenied(room, 'pin')
   else if (error?.getChild('registration-required') || error?.getChild('forbidden')) noteMucDenied(room, 'members')
 }
