@@ -80,7 +80,6 @@ test('with a person only own messages go; in a room equal failures are told once
   const done = deleteSelectedForEveryone({ ...job, selected: list })
   expect(await agree()).toContain('Удалить 2 своих сообщения у всех?')
   await done
-  expect(progress).toEqual(['1 из 2', '2 из 2'])
   expect(deletions()).toEqual(['own1', 'own2'])
 
   expect(await deleteSelectedForEveryone({ ...job, selected: [list[1]!] })).toBe(false)
@@ -89,5 +88,6 @@ test('with a person only own messages go; in a room equal failures are told once
   const inRoom = deleteSelectedForEveryone({ ...job, isRoom: true, selected: list })
   await agree()
   await inRoom
+  expect(progress).toEqual(['3 из 4', '4 из 4'])
   expect(toasts().at(-1)).toBe('Удалено 2 из 4.\n\nНе получилось:\nНет соединения с сервером')
 })

@@ -5,10 +5,11 @@ import { confirmAction } from '@/core/ask/confirm'
 import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
+import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { dropFileOf } from '@/media/outbox/fileOutbox'
-import { deleteMessagesForMe, mayModerate, moderateMessage, retractMessage } from '@/xmpp/actions/editAndRetract'
+import { deleteMessagesForMe, mayModerate, moderateMessage, retractMessages } from '@/xmpp/actions/editAndRetract'
 import { dropQueuedText } from '@/xmpp/outbox/textOutbox'
 
 const dropWaitingFile = ({ id, mediaKind }: ChatMessage) => mediaKind === 'videonote' && dropFileOf(id)
@@ -28,7 +29,7 @@ export function withdrawQueuedMessage(peer: string, message: ChatMessage): boole
 /** Throws with a text for the user. */
 async function deleteForEveryone(peer: string, message: ChatMessage): Promise<void> {
   if (withdrawQueuedMessage(peer, message)) return
-  if (message.mine) retractMessage(peer, message)
+  if (message.mine) retractMessages(peer, [message])
   else await moderateMessage(peer, message)
 }
 
@@ -80,7 +81,7 @@ interface BulkDeletion {
   isRoom: boolean
   /** In the order of the list. */
   selected: readonly ChatMessage[]
-  /** Told "3 из 12" before each message. */
+  /** Told "3 из 12" before each message that takes time. */
   onProgress: (text: string) => void
 }
 
@@ -95,7 +96,7 @@ export async function deleteSelectedForMe({
   return true
 }
 
-/** Deletes for everybody, one after the other; false when nothing was begun. */
+/** Deletes for everybody, those of others one after the other; false when nothing was begun. */
 export async function deleteSelectedForEveryone({
   peer,
   isRoom,
@@ -123,9 +124,13 @@ export async function deleteSelectedForEveryone({
   if (!(await confirmAction(question, 'Удалить', { danger: true }))) return false
 
   const failures = new Set<string>()
-  let done = 0
-  for (const [index, message] of targets.entries()) {
-    onProgress(`${index + 1} из ${count}`)
+  const isQueued = (message: ChatMessage) => message.mine && !isSignalModeMessage(message)
+  const own = targets.filter(isQueued)
+  const left = own.filter((message) => !withdrawQueuedMessage(peer, message))
+  retractMessages(peer, left)
+  let done = own.length
+  for (const [index, message] of targets.filter((message) => !isQueued(message)).entries()) {
+    onProgress(`${own.length + index + 1} из ${count}`)
     try {
       await deleteForEveryone(peer, message)
       done += 1

@@ -17,7 +17,7 @@ interface DeletedHere {
 
 /** Whoever deletes eight single messages of a chat each day gets there in a year, and then sees the oldest again. */
 const MAX_KEYS = 3000
-/** The newest of many neighbours are known by name: the archive may have later times for them. */
+/** The outermost of many neighbours are known by name: the archive may have other times for them. */
 const NAMED = 100
 
 const PREFIX = 'tremzor.deletedHere.v1:'
@@ -77,7 +77,7 @@ export function rememberDeleted(
       const [from, to] = [run[0]!.ts, run.at(-NAMED)?.ts ?? 0]
       if (to <= from) return run
       stretches.push([from, to])
-      return run.filter(({ ts }, index) => ts === from || index >= run.length - NAMED)
+      return run.filter(({ ts }, index) => ts === from || index < NAMED || index >= run.length - NAMED)
     })
   const keys = [...known.keys, ...named.flatMap(namesToKeep)].slice(-MAX_KEYS)
   const next: DeletedHere = { upTo: Math.max(known.upTo, upTo), keys, stretches }

@@ -65,5 +65,7 @@ test('of thousands that were deleted together none comes back, and what was left
   rememberDeleted(me, boris, gone, { left: [...stays] })
   const later = { ...chat[0]!, id: 'later', ts: chat.at(-1)!.ts + 1 }
   expect(withoutDeletedHere(me, boris, [...chat, later])).toEqual([...stays, later])
+  const earlier = chat.slice(1, 30).map((message) => ({ ...message, ts: message.ts - 5000 })) // as the archive dates them
+  expect(withoutDeletedHere(me, boris, earlier)).toEqual([])
   expect(localStorage.getItem(`tremzor.deletedHere.v1:${boris}:${me}`)!.length).toBeLessThan(20_000)
 })

@@ -38,11 +38,12 @@ export function correctMessage(to: string, messageId: string, text: string): voi
 /** The stored message: a screen may hold an older copy, without the ids that were added since. */
 const asStored = (peer: string, message: ChatMessage) => findSameIdentity(messagesWith(peer), message) ?? message
 
-/** Deletes an own message for everybody, now or with a later connection. It stays until the others know. */
-export function retractMessage(to: string, { id }: ChatMessage): void {
-  if (signalModeKind(id)) throw new Error('Удаление этого сообщения у всех пока недоступно')
+/** Deletes own messages for everybody, now or with a later connection. They stay until the others know. */
+export function retractMessages(to: string, messages: readonly ChatMessage[]): void {
+  const ids = messages.map(({ id }) => id)
+  if (ids.some(signalModeKind)) throw new Error('Удаление этого сообщения у всех пока недоступно')
   const peer = bareJid(to)
-  requireOutbox().change(peer, { kind: 'retract', targetId: id }, timeOfNew(peer))
+  requireOutbox().retract(peer, ids, timeOfNew(peer))
 }
 
 /** Removes the messages on this device only. */

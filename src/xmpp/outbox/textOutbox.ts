@@ -273,6 +273,13 @@ export function createTextOutbox(hooks: OutboxHooks) {
     if (tells) hooks[tells]?.(item)
   }
 
+  /** In one step: each writes the whole queue, and draws the chat anew. */
+  function queueChanges(added: readonly (OutboxItem & { change: MessageChange })[]): void {
+    current()?.replace(added.reduce(withNewest, items()))
+    publish()
+    void flush()
+  }
+
   async function flush(chat?: string): Promise<void> {
     current()
     await turns.begin(chat)
@@ -336,13 +343,18 @@ export function createTextOutbox(hooks: OutboxHooks) {
     },
     /** Sends a deletion, an edit or reactions, now or with a later connection. Answers its id. */
     change(to: string, change: MessageChange, ts: number, pause = 0): string {
-      const kept = current()
       const id = makeId(IDS[change.kind])
-      const item = { id, to, body: '', change, ts, attempts: 0, nextAt: pause && now() + pause, wireAttempted: false }
-      kept?.replace(withNewest(items(), item))
-      publish()
-      void flush(laneOf(item))
+      const nextAt = pause && now() + pause
+      queueChanges([{ id, to, body: '', change, ts, attempts: 0, nextAt, wireAttempted: false }])
       return id
+    },
+    /** Deletes messages of one chat for everybody, however many, now or with a later connection. */
+    retract(to: string, targetIds: readonly string[], ts: number): void {
+      const itemOf = (targetId: string) => {
+        const change = { kind: 'retract', targetId } as const
+        return { id: makeId(IDS.retract), to, body: '', change, ts, attempts: 0, nextAt: 0, wireAttempted: false }
+      }
+      queueChanges(targetIds.map(itemOf))
     },
     flush,
     has: (id: string): boolean => current()?.find(id) !== undefined,
