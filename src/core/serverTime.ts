@@ -1,4 +1,5 @@
 import { perAccount } from '@/core/account/perAccount'
+import { setFields } from '@/core/setFields'
 
 /*
  * The server's time, for whatever is compared with times that the server or another device gave. What a device
@@ -46,7 +47,7 @@ export function noteServerTime(time: number, asked: ClockReading): void {
   const difference = time - answered.local
   const usable = Math.abs(difference) <= MAX_DIFFERENCE_MS
   const mayBeRight = time >= asked.local - TOLERANCE_MS && time <= answered.local + TOLERANCE_MS
-  Object.assign(state(), { difference: usable && !mayBeRight ? difference : 0, answered: usable ? answered : null })
+  setFields(state(), { difference: usable && !mayBeRight ? difference : 0, answered: usable ? answered : null })
 }
 
 /** Whether this device's clock was set since the server told its time. */

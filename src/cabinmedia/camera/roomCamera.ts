@@ -13,6 +13,7 @@ import { notifyNativeCamera, primeCallPermissions } from '@/calls/sound/nativeCa
 import { isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
+import { setFields } from '@/core/setFields'
 import { useSettings } from '@/core/settings/settingsStore'
 import { taskQueue } from '@/core/taskQueue'
 
@@ -174,7 +175,7 @@ export async function selectCabinCamera(device: string): Promise<void> {
   if (!stay || !isCabinRoom(stay.room)) return
   aim = null
   const isCurrent = beginRequest(stay)
-  Object.assign(stay.camera, { opening: null, flipping: null })
+  setFields(stay.camera, { opening: null, flipping: null })
   if (!on) return
   await open(stay, isCurrent, device)
   if (!isCurrent()) throw new Error('Смена камеры отменена')
@@ -252,7 +253,7 @@ export async function flipCamera(): Promise<void> {
 export function endCamera({ camera }: Stay): void {
   camera.request++
   const { track } = camera
-  Object.assign(camera, { track: null, opening: null, flipping: null })
+  setFields(camera, { track: null, opening: null, flipping: null })
   track?.stop()
   stopBlackVideoTrack()
   if (track) void syncNativeCamera()

@@ -8,6 +8,7 @@ import type { Stay } from '@/cabinmedia/voice/stay'
 import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
 import { isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { setFields } from '@/core/setFields'
 import { useSettings } from '@/core/settings/settingsStore'
 import { taskQueue } from '@/core/taskQueue'
 
@@ -29,7 +30,7 @@ export function refreshCabinMicrophoneOutput(stay: Stay): void {
   const { microphone } = stay
   const { cabin } = microphone
   if (!cabin?.current || (cabin.output === microphone.sent && microphone.routing === 'idle')) return
-  if (stay.peers.size === 0) return void Object.assign(microphone, { sent: cabin.output, routing: 'idle' })
+  if (stay.peers.size === 0) return setFields(microphone, { sent: cabin.output, routing: 'idle' })
   microphone.routing = 'applying'
   emitVoice()
   void inOrder(async () => {
@@ -37,7 +38,7 @@ export function refreshCabinMicrophoneOutput(stay: Stay): void {
     const track = cabin.output
     const { refused } = await sendToPeers(stay, track)
     if (microphone.cabin !== cabin || cabin.output !== track || !isCurrentStay(stay)) return
-    Object.assign(microphone, refused > 0 ? { sent: null, routing: 'failed' } : { sent: track, routing: 'idle' })
+    setFields(microphone, refused > 0 ? { sent: null, routing: 'failed' } : { sent: track, routing: 'idle' })
     emitVoice()
   })
 }

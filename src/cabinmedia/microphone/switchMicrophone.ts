@@ -19,6 +19,7 @@ import { isCabinRoom } from '@/core/jid'
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
+import { setFields } from '@/core/setFields'
 import { useSettings } from '@/core/settings/settingsStore'
 
 interface OpenedMicrophone {
@@ -77,8 +78,8 @@ export function armMicEnded(stay: Stay): void {
 function adopt(stay: Stay, { stream, cabin }: OpenedMicrophone): void {
   const { localStream: old, microphone } = stay
   const before = microphone.cabin
-  Object.assign(stay, { localStream: stream, listenerTrack: null, micOn: true })
-  Object.assign(microphone, { cabin, sent: null, routing: 'idle', choiceWaits: false })
+  setFields(stay, { localStream: stream, listenerTrack: null, micOn: true })
+  setFields(microphone, { cabin, sent: null, routing: 'idle', choiceWaits: false })
   before?.close()
   for (const track of old?.getAudioTracks() ?? []) track.stop()
   setMicrophoneTracksEnabled(stay, true)

@@ -24,7 +24,8 @@ export class VoiceRosterCue {
   update({ room, self, voiceOn, rosterReady, inVoice, preparing }: VoiceRoster): void {
     if (room !== this.room || self !== this.self) {
       this.reset()
-      Object.assign(this, { room, self })
+      this.room = room
+      this.self = self
     }
     const now = new Set(inVoice)
     now.delete('')

@@ -27,6 +27,7 @@ import { bareJid, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { contactOf } from '@/core/session/contactOf'
+import { setFields } from '@/core/setFields'
 import { captureSession } from '@/xmpp/client/captureSession'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
@@ -85,7 +86,7 @@ async function share(room: string, options: ScreenShareOptions, isCurrent: () =>
   const stream = await capture(options, isCurrent)
   if (isCurrent()) await stopSharing(false)
   if (!isCurrent()) return stopStreamTracks(stream)
-  Object.assign(shared, { stream, wish: normalizeScreenShareOptions(options) })
+  setFields(shared, { stream, wish: normalizeScreenShareOptions(options) })
   const [picture] = stream.getVideoTracks()
   const [sound] = stream.getAudioTracks()
   const whenOver = (track: MediaStreamTrack | undefined, text?: string) =>

@@ -31,6 +31,7 @@ import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
+import { setFields } from '@/core/setFields'
 import { wait } from '@/core/wait'
 import { withTimeout } from '@/core/withTimeout'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -141,7 +142,7 @@ async function ask(room: string, nick: string, isCurrent: () => boolean, again?:
     pc.addTransceiver('audio', { direction: 'recvonly' })
     const { sdp } = await peer.webrtc.createOfferFromTransceivers()
     if (!isCurrent() || !isCurrentLink(peer)) return
-    Object.assign(peer, { localOfferSdp: sdp, own: sdpIceCredentials(sdp), toldSdp: sdp })
+    setFields(peer, { localOfferSdp: sdp, own: sdpIceCredentials(sdp), toldSdp: sdp })
     const reference = xml('screen', { xmlns: CABIN_SCREEN_NS, room, sharer: nick })
     const { client } = captureSession()
     if (!client) throw new Error(NO_LINE)
@@ -169,7 +170,7 @@ export async function takeScreenAnswer(peer: ScreenPeer, jingle: Element): Promi
   const sdp = jingleAnswerToSdp(jingle, peer.localOfferSdp)
   await peer.webrtc.setRemoteDescription({ type: 'answer', sdp })
   if (!isCurrentLink(peer)) return
-  Object.assign(peer, { remoteSet: true, jingleReady: true })
+  setFields(peer, { remoteSet: true, jingleReady: true })
   tellScreen(peer, 'SCREEN_ANSWER_APPLIED')
   armDeadline(peer, false)
   await flushRemoteIce(peer)

@@ -5,6 +5,7 @@ import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
 import { callReport } from '@/calls/report/callReport'
 import { connectionStats, numberIn, ofType, type Stat } from '@/calls/stats/readStats'
 import { log } from '@/core/log/logger'
+import { setFields } from '@/core/setFields'
 
 const AWAY_CHECK_MS = 4000
 export const LONGEST_AWAY_MS = 60_000
@@ -57,7 +58,7 @@ async function checkAway(peer: PeerSession): Promise<void> {
   if (!isHeld(peer) || peer.away !== away) return
   const { flat, gone } = awayLivenessStep(away.activity, activity, away.flat)
   if (gone) return giveUp(peer, 'no inbound traffic')
-  Object.assign(away, { flat, activity })
+  setFields(away, { flat, activity })
   scheduleCheck(peer)
 }
 

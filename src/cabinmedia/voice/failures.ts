@@ -14,6 +14,7 @@ import { renegotiatePeer } from '@/cabinmedia/voice/renegotiate'
 import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
 import { callReport } from '@/calls/report/callReport'
 import { log } from '@/core/log/logger'
+import { setFields } from '@/core/setFields'
 import { captureSession } from '@/xmpp/client/captureSession'
 
 /** For the signalling, and once more for the media. */
@@ -58,7 +59,7 @@ export function failPeer(peer: PeerSession, error: string, { retryable = false, 
   if (retryable && (peer.everConnected || isConnected(peer) || peer.initialRetry === 'scheduled')) return
   log.warn('call', '[room] peer failed', { nick, error })
   callReport('error', `${nick}: ${error}`)
-  Object.assign(peer, {
+  setFields(peer, {
     state: 'failed',
     error,
     failureOrigin: origin,
@@ -90,9 +91,9 @@ function scheduleInitialRetry(peer: PeerSession): void {
     emitVoice()
     return
   }
-  Object.assign(peer, { initialRetry: 'scheduled', recovering: true })
+  setFields(peer, { initialRetry: 'scheduled', recovering: true })
   startPeerTimer(peer, 'recover', delay, () => {
-    Object.assign(peer, { initialRetry: undefined, recovering: false })
+    setFields(peer, { initialRetry: undefined, recovering: false })
     if (!sameConnection() || !mayRetry() || isConnected(peer)) return emitVoice()
     stay.initialRetries.set(occupantJid, used + 1)
     renegotiatePeer(peer)
@@ -104,5 +105,5 @@ function scheduleInitialRetry(peer: PeerSession): void {
 export function cancelInitialRetry(peer: PeerSession): void {
   if (!isHeld(peer) || peer.initialRetry !== 'scheduled') return
   clearRecoveryTimers(peer)
-  Object.assign(peer, { initialRetry: undefined, recovering: false, needsRecovery: true })
+  setFields(peer, { initialRetry: undefined, recovering: false, needsRecovery: true })
 }

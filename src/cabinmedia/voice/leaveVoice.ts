@@ -1,3 +1,4 @@
+import { setFields } from '@/core/setFields'
 import { wait } from '@/core/wait'
 import { endCamera } from '@/cabinmedia/camera/roomCamera'
 import { releaseComputerSound } from '@/cabinmedia/microphone/computerSound'
@@ -35,7 +36,7 @@ export function cleanUpStay(stay: Stay): void {
   stay.microphone.request++
   stay.microphone.cabin?.close()
   for (const track of [...(localStream?.getTracks() ?? []), listenerTrack]) track?.stop()
-  Object.assign(stay, { localStream: null, listenerTrack: null, micOn: false, offline: false, joining: false })
+  setFields(stay, { localStream: null, listenerTrack: null, micOn: false, offline: false, joining: false })
   releaseComputerSound(stay)
   robotStream.stopAll()
   endCamera(stay)

@@ -24,6 +24,7 @@ import { makeId } from '@/core/ids'
 import { bareJid, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { CallSignalSecurityError } from '@/core/protocol/elementTree'
+import { setFields } from '@/core/setFields'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
@@ -114,7 +115,7 @@ function canCompleteInitialNegotiation(peer: PeerSession): boolean {
 function revive(peer: PeerSession): void {
   if (peer.state === 'failed') {
     clearRecoveryTimers(peer)
-    Object.assign(peer, { initialRetry: undefined, recovering: false, state: 'connecting', error: undefined })
+    setFields(peer, { initialRetry: undefined, recovering: false, state: 'connecting', error: undefined })
   }
   peer.failureOrigin = undefined
 }

@@ -16,6 +16,7 @@ import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
 import { callReport } from '@/calls/report/callReport'
 import { candidateTypeLabel } from '@/calls/stats/statsText'
 import { log } from '@/core/log/logger'
+import { setFields } from '@/core/setFields'
 
 const DISCONNECT_GRACE_MS = 4000
 /** How long the side that waits for the other's repair does so. */
@@ -49,7 +50,7 @@ export function recoverPeer(peer: PeerSession, why: string, lead?: boolean): voi
   }
   clearRecoveryTimers(peer)
   peer.recoveries++
-  Object.assign(peer, { recovering: true, state: 'connecting', awaitingReturn: false })
+  setFields(peer, { recovering: true, state: 'connecting', awaitingReturn: false })
   const leads = lead ?? recoveryLead(occupantJid(stay, stay.myNick), peer.occupantJid)
   const plan = peerRecoveryPlan(leads, peer.remoteSet && peer.everConnected)
   log.warn('call', '[room] peer recovery', { nick, why, plan, attempt: peer.recoveries })
@@ -105,7 +106,7 @@ function onConnected(peer: PeerSession): void {
   stay.initialRetries.delete(jid)
   if (peer.recovering) callReport('ok', `${nick}: связь восстановлена`)
   clearRecoveryTimers(peer)
-  Object.assign(peer, {
+  setFields(peer, {
     state: 'active',
     everConnected: true,
     error: undefined,

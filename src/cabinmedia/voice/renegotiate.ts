@@ -2,12 +2,13 @@ import { isHeld, clearRecoveryTimers, terminateAndClose } from '@/cabinmedia/voi
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
 import { callReport } from '@/calls/report/callReport'
 import { log } from '@/core/log/logger'
+import { setFields } from '@/core/setFields'
 
 /** The connection to the server is lost: the repair begins when it is back, and doesn't count. */
 export function deferRecovery(peer: PeerSession): void {
   log.info('call', '[room] recovery deferred – offline', { nick: peer.nick })
   if (peer.recovering) peer.recoveries = Math.max(0, peer.recoveries - 1)
-  Object.assign(peer, { needsRecovery: true, recovering: false, awaitingReturn: false })
+  setFields(peer, { needsRecovery: true, recovering: false, awaitingReturn: false })
   clearRecoveryTimers(peer)
 }
 

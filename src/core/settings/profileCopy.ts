@@ -2,7 +2,7 @@ import { isRecord } from '@/core/json'
 import { type Settings, SETTINGS_DEFAULTS } from '@/core/settings/defaults'
 import { normalizePercent, normalizeSetting, textList } from '@/core/settings/normalize'
 
-const FLAGS = [
+const SWITCHES = [
   'showNotifications',
   'soundOnMessage',
   'systemSoundsEnabled',
@@ -45,7 +45,7 @@ const FORMER_SOUNDS = { messageSoundId: 'msg-sonar', callSoundId: 'call-beacon' 
  */
 export function settingsFromProfile(copy: Record<string, unknown>): Partial<Settings> {
   const taken: Record<string, unknown> = { omemoEnabled: true, appLook: 'space' }
-  for (const key of FLAGS) if (typeof copy[key] === 'boolean') taken[key] = copy[key]
+  for (const key of SWITCHES) if (typeof copy[key] === 'boolean') taken[key] = copy[key]
   for (const key of TEXTS) if (typeof copy[key] === 'string') taken[key] = copy[key]
   for (const key of NORMALIZED) if (copy[key] !== undefined) taken[key] = normalizeSetting(key, copy[key])
   if (typeof copy.noiseSuppression === 'string')

@@ -2,6 +2,7 @@ import { perAccount } from '@/core/account/perAccount'
 import { fromBase64, toBase64 } from '@/core/bytes'
 import { calmly } from '@/core/calmly'
 import { log } from '@/core/log/logger'
+import { setFields } from '@/core/setFields'
 import { refusalsIn } from '@/crypto/backup/backupDecisions'
 import { hasDeviceIdentity } from '@/crypto/keys/snapshotFacts'
 import { workerGetIdentity } from '@/crypto/keys/workerOperations'
@@ -54,7 +55,7 @@ async function write(): Promise<void> {
   const content = xml('refusals', { xmlns: NODE }, toBase64(sealed))
   const itemId = String(keys.deviceId)
   await publishNode(client, { node: NODE, itemId, content, options: OPTIONS, idPrefix: 'refs' })
-  if (sameConnection()) Object.assign(noted(), { text, at: note.at })
+  if (sameConnection()) setFields(noted(), { text, at: note.at })
 }
 
 let writing = Promise.resolve()

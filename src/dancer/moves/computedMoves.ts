@@ -1,3 +1,4 @@
+import { setFields } from '@/core/setFields'
 import { sampleArmDance } from '@/dancer/moves/armDances'
 import { baseSway, type Sway, stepPhase, swayAt } from '@/dancer/moves/baseSway'
 import { type DancePose, type DancerChannel, setTurn } from '@/dancer/moves/dancePose'
@@ -60,7 +61,7 @@ function pointing({ m }: Sway) {
 
 const gravityLean: Move = (pose, { m, energy }) => {
   const lean = beatWindow(m, 0.6, 5.9, 1.45) * smootherStep(energy / 0.46)
-  Object.assign(pose, {
+  setFields(pose, {
     travel: 0,
     hipX: 46 * lean,
     hipY: 3 * lean,

@@ -1,3 +1,4 @@
+import { setFields } from '@/core/setFields'
 import { type DancePose, setTurn } from '@/dancer/moves/dancePose'
 import { beatWindow, smootherStep } from '@/dancer/moves/easing'
 import { sampleStepCycle } from '@/dancer/moves/stepCycle'
@@ -18,7 +19,7 @@ export function applyMoonwalk(pose: DancePose, m: number, energy: number): void 
   const share = glideShare(m, energy)
   const way = 1.05 * share
   const step = sampleStepCycle((m - 0.75) / 4)
-  Object.assign(pose, {
+  setFields(pose, {
     travel: step.travel * way,
     lGround: step.lGround * way,
     rGround: step.rGround * way,
@@ -55,7 +56,7 @@ export function applySideGlide(pose: DancePose, m: number, energy: number): void
   const change = 0.5 * (1 - smootherStep(part / 0.22) + smootherStep((part - 0.78) / 0.22))
   const slide = (0.5 - done) * width * (back ? -1 : 1) * (leftLeads ? 1 : -1)
   const progress = back ? 4 - step - done : step + done
-  Object.assign(pose, {
+  setFields(pose, {
     travel: (progress - 0.8) * width,
     lGround: slide,
     rGround: -slide,

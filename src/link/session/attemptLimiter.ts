@@ -1,4 +1,5 @@
 import { bareJid } from '@/core/jid'
+import { setFields } from '@/core/setFields'
 
 /** Wrong passwords of one contact that shut him out for a while, longer each time. */
 export const PIN_FAILS_PER_LEVEL = 5
@@ -51,7 +52,7 @@ export class PinAttemptLimiter {
     const hostLock = this.noteHostFail(now)
     if (row.fails < PIN_FAILS_PER_LEVEL) return hostLock
     const lock = PIN_LOCK_STEPS_MS[Math.min(row.level, PIN_LOCK_STEPS_MS.length - 1)]!
-    Object.assign(row, { fails: 0, level: row.level + 1, until: now + lock })
+    setFields(row, { fails: 0, level: row.level + 1, until: now + lock })
     return Math.max(lock, hostLock)
   }
 

@@ -1,5 +1,6 @@
 import { chatName } from '@/core/chatprefs/chatName'
 import { showToast } from '@/core/notify/toast'
+import { setFields } from '@/core/setFields'
 import { addRecentLink } from '@/link/book/recentLinks'
 import { linkBodyDenyReason, linkBodyMode } from '@/link/frames/packetBodies'
 import { type IncomingPacket, isAskedKind } from '@/link/session/incoming'
@@ -17,7 +18,7 @@ export function takeAccept(packet: IncomingPacket): void {
   const fits = work.trusted ? mode !== null && kind === 'windows' : action === 'accept'
   if (!fits || !isAskedKind(packet) || isWaitOver()) return
   stopLinkWaitTimer()
-  Object.assign(work, { route, auto: false })
+  setFields(work, { route, auto: false })
   patchLinkSession({
     phase: 'up',
     peerId: id,

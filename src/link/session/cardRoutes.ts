@@ -2,6 +2,7 @@ import { perAccount } from '@/core/account/perAccount'
 import { bareJid, jidResource } from '@/core/jid'
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { setFields } from '@/core/setFields'
 import { isLinkIdConflicted } from '@/link/book/deviceBook'
 import type { LinkKind } from '@/link/frames/packet'
 import { linkRoute } from '@/link/session/linkAccount'
@@ -38,7 +39,7 @@ export function rememberCardRoute(account: string, from: string, card: Omit<Rout
   if (!client || !jidResource(localJid) || bareJid(localJid) !== account || !jidResource(from)) return
   const state = known()
   if (state.localJid !== localJid || state.client !== client)
-    Object.assign(state, { localJid, client, cards: new Map<string, RouteCard>() })
+    setFields(state, { localJid, client, cards: new Map<string, RouteCard>() })
   const { cards } = state
   const route = linkRoute(from)
   cards.delete(route)

@@ -1,5 +1,6 @@
 import { chatName } from '@/core/chatprefs/chatName'
 import { bareJid } from '@/core/jid'
+import { setFields } from '@/core/setFields'
 import { padDeviceNumber } from '@/link/device/deviceNumber'
 import type { LinkKind } from '@/link/frames/packet'
 import { type PairedDevice, samePair } from '@/link/pairing/pairCache'
@@ -49,7 +50,7 @@ export function sendLinkHello(request: HelloRequest): string | null {
   const route = linkRoute(address)
   clearSessionWork()
   const context = trusted ? { owner: linkOwner(), hostDevice: number, peer, device: trusted } : null
-  Object.assign(work, { route, trusted: context })
+  setFields(work, { route, trusted: context })
   setLinkSession({
     phase: 'out',
     peer,

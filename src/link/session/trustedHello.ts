@@ -1,5 +1,6 @@
 import { chatName } from '@/core/chatprefs/chatName'
 import { showToast } from '@/core/notify/toast'
+import { setFields } from '@/core/setFields'
 import { ownLinkKind } from '@/link/frames/packet'
 import { linkBodyWant } from '@/link/frames/packetBodies'
 import { findUsableGrant, recordGrantConnected } from '@/link/grants/trustedGrants'
@@ -53,7 +54,7 @@ export function letInByGrant(packet: IncomingPacket, { control }: { control: boo
   clearSessionWork()
   setPassword()
   const context = { owner, hostDevice: number, peer, device: pair, grant }
-  Object.assign(work, { route, trusted: context, unasked: true })
+  setFields(work, { route, trusted: context, unasked: true })
   setLinkSession({
     ...callerOf(packet),
     phase: 'up',

@@ -1,3 +1,4 @@
+import { setFields } from '@/core/setFields'
 import type { SkyInks } from '@/look/backdrops/skyInks'
 import { addSegment, type Pen } from '@/look/canvas/shapes'
 
@@ -18,7 +19,7 @@ const PASSED = 0.07
 
 function comeAgain(particle: Particle): void {
   const [angle, distance] = [2 * Math.PI * Math.random(), 0.2 + 0.9 * Math.random()]
-  Object.assign(particle, { x: Math.cos(angle) * distance, y: Math.sin(angle) * distance, z: 1, trail: undefined })
+  setFields(particle, { x: Math.cos(angle) * distance, y: Math.sin(angle) * distance, z: 1, trail: undefined })
 }
 
 /** Flies through the stars, which leave short trails. The answer draws the next moment. */

@@ -4,6 +4,7 @@ import { perAccount } from '@/core/account/perAccount'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { setFields } from '@/core/setFields'
 import {
   isPermanentUploadError,
   megabytes,
@@ -79,7 +80,7 @@ export async function uploadViaHttpSlot(
     await putFile(file, putUrl, putHeaders(type, put), onProgress)
     delete lastFailure().putUrl
   } catch (error) {
-    if (!isPermanentUploadError(error)) Object.assign(lastFailure(), { putUrl, at: Date.now() })
+    if (!isPermanentUploadError(error)) setFields(lastFailure(), { putUrl, at: Date.now() })
     throw error
   }
   log.info('upload', 'PUT ok', { putUrl, getUrl })

@@ -1,4 +1,5 @@
 import { bareJid, jidResource } from '@/core/jid'
+import { setFields } from '@/core/setFields'
 import { handMusicTo } from '@/music/host/hostProtocol'
 import { type HandoverRequest, hasHost, isHost, type MusicParty, type OutgoingRequest } from '@/music/host/musicParty'
 
@@ -143,7 +144,7 @@ function isCurrent(party: MusicParty, request: OutgoingRequest | undefined): req
 }
 
 function finish(party: MusicParty, feedback: string): void {
-  Object.assign(party, { request: undefined, feedback })
+  setFields(party, { request: undefined, feedback })
   party.world.changed()
 }
 
@@ -156,7 +157,7 @@ export async function requestHandover(party: MusicParty): Promise<void> {
   if (!identity) throw new Error('Ведущий TREsic пока недоступен.')
   if (isCurrent(party, party.request)) throw new Error('Запрос уже отправлен. Подождите ответа ведущего.')
   const request: OutgoingRequest = { target, identity, id: crypto.randomUUID(), received: false, repeated: false }
-  Object.assign(party, { request, feedback: 'Отправляем запрос…' })
+  setFields(party, { request, feedback: 'Отправляем запрос…' })
   world.changed()
   try {
     await sendRequest(party, request)
@@ -187,7 +188,7 @@ export function hearHandoverAnswer(
   if (bareJid(request.identity) !== peer) return
   if (word === 'declined') return finish(party, 'Ведущий отклонил запрос.')
   if (request.received) return
-  Object.assign(request, { received: true, stepAt: world.now() + HANDOVER_REQUEST_TTL_MS })
+  setFields(request, { received: true, stepAt: world.now() + HANDOVER_REQUEST_TTL_MS })
   party.feedback = 'Ведущий получил запрос.'
   world.changed()
 }
@@ -202,7 +203,7 @@ export function followHandovers(party: MusicParty): void {
   if (request.received) return finish(party, 'Ведущий не ответил. Можно повторить запрос.')
   if (request.repeated) return finish(party, 'Ведущий не подтвердил получение. Можно повторить запрос.')
   // Perhaps the room lost it: this time straight to the host's device.
-  Object.assign(request, {
+  setFields(request, {
     repeated: true,
     stepAt: world.now() + HANDOVER_CONFIRM_WAIT_MS - HANDOVER_DELIVERY_WAIT_MS,
   })

@@ -1,5 +1,6 @@
 import type { MusicState } from '@/cabins/musicRoomSnapshot'
 import { log } from '@/core/log/logger'
+import { setFields } from '@/core/setFields'
 import { pickMusicHost } from '@/music/host/hostChoice'
 import { hasHost, hearState, isHost, musicHead, type MusicParty } from '@/music/host/musicParty'
 import { applyMusicAction, emptyMusicState, type MusicAction } from '@/music/timeline/hostActions'
@@ -26,18 +27,18 @@ const HOSTED_TEXT = 'TREsic сейчас ведёт другой – попро�
 
 /** Nothing that was said to the host before, or about his clock, counts for another one. */
 function forgetHost(party: MusicParty): void {
-  Object.assign(party, { samples: [], clock: null })
+  setFields(party, { samples: [], clock: null })
   forgetHandovers(party)
 }
 
 export function forgetHandovers(party: MusicParty): void {
-  Object.assign(party, { handing: undefined, requests: new Map(), request: undefined, feedback: '' })
+  setFields(party, { handing: undefined, requests: new Map(), request: undefined, feedback: '' })
 }
 
 function adopt(party: MusicParty, state: MusicState): void {
   if (party.state?.dj !== state.dj) forgetHost(party)
   const now = party.world.now()
-  Object.assign(party, { state, stateAt: now, isTold: true, owedSince: undefined, deadHost: '', doubtAt: undefined })
+  setFields(party, { state, stateAt: now, isTold: true, owedSince: undefined, deadHost: '', doubtAt: undefined })
   if (isHost(party)) party.mustAsk = false
   hearState(party)
   party.world.changed()
@@ -49,7 +50,7 @@ function follow(party: MusicParty, dj: string, rev: number): void {
   const now = world.now()
   forgetHost(party)
   party.state = { ...(party.state ?? emptyMusicState(dj, rev, now)), rev, dj }
-  Object.assign(party, { stateAt: dj ? now : 0, isTold: false, owedSince: dj ? now : undefined })
+  setFields(party, { stateAt: dj ? now : 0, isTold: false, owedSince: dj ? now : undefined })
   if (!dj && heard) party.heard = { ...heard, stoppedAt: now }
   world.changed()
 }
@@ -215,7 +216,7 @@ export function hearHandover(party: MusicParty, from: string, to: string, rev: n
   } else {
     // Another device of ours took it, and we can't hear ourselves.
     forgetHost(party)
-    Object.assign(party, { state: null, heard: null })
+    setFields(party, { state: null, heard: null })
     world.changed()
   }
 }
@@ -243,7 +244,7 @@ export function askForState(party: MusicParty): Promise<void> {
   const ask = async () => {
     try {
       await world.send({ kind: 'state-req' }, { isWanted: () => !isHost(party) })
-      Object.assign(party, { mustAsk: false, asked: new Set(people) })
+      setFields(party, { mustAsk: false, asked: new Set(people) })
       if (party.state?.dj && !isHost(party)) party.owedSince ??= world.now()
     } catch (error) {
       log.info('music', 'encrypted state request deferred', error)
@@ -263,7 +264,7 @@ export function watchHost(party: MusicParty): void {
   const { world, owedSince, tellAt, doubtAt } = party
   if (party.isCutOff) return
   const now = world.now()
-  if (doubtAt !== undefined && now >= doubtAt) Object.assign(party, { doubtAt: undefined, mustAsk: true })
+  if (doubtAt !== undefined && now >= doubtAt) setFields(party, { doubtAt: undefined, mustAsk: true })
   if (party.mustAsk && now - party.askedAt >= RETELL_MS) void askForState(party)
   if (isHost(party)) {
     if (now >= tellAt) tellLater(party)
@@ -273,7 +274,7 @@ export function watchHost(party: MusicParty): void {
 
 export function loseLine(party: MusicParty): void {
   party.isCutOff = true
-  Object.assign(party, { owedSince: undefined, doubtAt: undefined })
+  setFields(party, { owedSince: undefined, doubtAt: undefined })
   forgetHandovers(party)
 }
 

@@ -10,6 +10,7 @@ import { sdpIceCredentials } from '@/calls/sdp/readSdp'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
+import { setFields } from '@/core/setFields'
 import { taskQueue } from '@/core/taskQueue'
 import {
   armRobotDeadline,
@@ -167,7 +168,7 @@ async function offer(from: Source, listener: Listener, { isWanted, retry, viaRel
     peer.webrtc.pc.addTransceiver(track, { direction: 'sendonly', streams: [stream] })
     const { sdp } = await peer.webrtc.createOfferFromTransceivers()
     if (!isCurrentRobot(peer)) return
-    Object.assign(peer, { localOfferSdp: sdp, own: sdpIceCredentials(sdp), toldSdp: sdp })
+    setFields(peer, { localOfferSdp: sdp, own: sdpIceCredentials(sdp), toldSdp: sdp })
     await capBitrate(peer)
     armRobotDeadline(peer)
     if (!(await deliverRobot(peer, 'session-initiate', sdp, { first: [robotElement(room)] }))) return
@@ -204,7 +205,7 @@ export async function takeRobotAnswer(peer: RobotPeer, jingle: Element): Promise
     const sdp = jingleAnswerToSdp(jingle, peer.localOfferSdp)
     await peer.webrtc.setRemoteDescription({ type: 'answer', sdp })
     if (!isCurrentRobot(peer)) return
-    Object.assign(peer, { remoteSet: true, jingleReady: true })
+    setFields(peer, { remoteSet: true, jingleReady: true })
     noteRobot(peer, 'TRESIC_ANSWER_APPLIED')
     await flushRemoteIce(peer)
     flushRobotIce(peer)

@@ -1,3 +1,4 @@
+import { setFields } from '@/core/setFields'
 import { signal } from '@/core/signal'
 import type { SameAccount } from '@/xmpp/client/captureSession'
 import type { CabinVoice, MusicRoomSnapshot, UploadEntry } from '@/cabins/musicRoomSnapshot'
@@ -133,7 +134,7 @@ export function changed(): void {
 }
 
 /** Takes over fields of the stay and tells everybody. */
-export function updateStay(stay: CabinStay, change: Partial<CabinStay>): void {
-  Object.assign(stay, change)
+export function updateStay<K extends keyof CabinStay>(stay: CabinStay, change: Pick<CabinStay, K>): void {
+  setFields(stay, change)
   changed()
 }

@@ -12,6 +12,7 @@ import { findContact } from '@/core/session/contactList'
 import { contactOf } from '@/core/session/contactOf'
 import type { SessionState } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
+import { setFields } from '@/core/setFields'
 import { useSettings } from '@/core/settings/settingsStore'
 import { musicPlayer } from '@/music/player/musicPlayer'
 import { applyMusicVolume } from '@/music/player/musicVolume'
@@ -128,7 +129,7 @@ function followVoice(stay: CabinStay, event: RoomCallEvent): void {
     observeMic(roomCallManager.localVoiceMeterStream())
     // An attempt of our own tells itself when it is done.
     if (stay.voice === 'off' && !stay.entry && !stay.closing) {
-      Object.assign(stay, { voice: 'on', wantsVoice: true })
+      setFields(stay, { voice: 'on', wantsVoice: true })
       keepMicClosed(stay)
     }
   } else if (stay.voice === 'on') {

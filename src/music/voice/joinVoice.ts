@@ -3,6 +3,7 @@ import { cabinModerationState } from '@/cabins/moderation/moderationState'
 import { refreshCabinModeration } from '@/cabins/moderation/watchModeration'
 import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
+import { setFields } from '@/core/setFields'
 import { useSettings } from '@/core/settings/settingsStore'
 import { RECIPIENT_REVIEW_NOTICE } from '@/cabins/voiceWaits'
 import { showToast } from '@/core/notify/toast'
@@ -87,14 +88,14 @@ async function enterVoice(stay: CabinStay, entry: VoiceEntry, listenOnly: boolea
   if (!isWanted()) {
     if (!isOurs()) return
     // Only the server connection broke: he still wants to be there when it is back.
-    Object.assign(stay, { wantsVoice: true, listenOnly })
+    setFields(stay, { wantsVoice: true, listenOnly })
     return endAttempt(stay, null)
   }
   const moderation = cabinModerationState()
   if (moderation.room !== room || (moderation.status !== 'ready' && moderation.status !== 'legacy'))
     return endAttempt(stay, UNCHECKED_TEXT)
   keepModeratorMute(stay)
-  Object.assign(stay, { wantsVoice: true, listenOnly })
+  setFields(stay, { wantsVoice: true, listenOnly })
   const notice = recipientWaitNotice(stay)
   if (notice) return updateStay(stay, { notice, error: null })
   updateStay(stay, { voice: 'joining', notice: null, error: null })
@@ -115,7 +116,7 @@ async function enterVoice(stay: CabinStay, entry: VoiceEntry, listenOnly: boolea
     return
   }
   if (!isInVoice(room)) return updateStay(stay, { voice: 'off' })
-  Object.assign(stay, { voice: 'on', failedEntries: 0 })
+  setFields(stay, { voice: 'on', failedEntries: 0 })
   feedCues()
   observeMic(roomCallManager.localVoiceMeterStream())
   syncMicAfterEntry(stay)

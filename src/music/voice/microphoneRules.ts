@@ -4,6 +4,7 @@ import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { cabinModerationState, isVoiceMutedByModerator, mayUseMicrophone } from '@/cabins/moderation/moderationState'
 import { refreshCabinModeration } from '@/cabins/moderation/watchModeration'
 import { playRadioBlip } from '@/core/notify/sounds'
+import { setFields } from '@/core/setFields'
 import { useSettings } from '@/core/settings/settingsStore'
 import { wait } from '@/core/wait'
 import { musicPlayer } from '@/music/player/musicPlayer'
@@ -117,7 +118,7 @@ export function setMicOn(on: boolean): void {
   // Offline nobody knows who may speak: the microphone opens with it.
   if (on && stay && !maySpeak(stay) && !isCutOff(stay)) return updateStay(stay, { notice: MODERATION_NOTICE })
   if (on && stay) {
-    Object.assign(stay, { listenOnly: false, notice: null })
+    setFields(stay, { listenOnly: false, notice: null })
     if (stay.deafened) setDeafened(false)
   }
   settings().patch({ cabinMicMuted: !on })

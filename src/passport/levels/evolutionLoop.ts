@@ -1,5 +1,6 @@
 import { type Contact, isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
+import { setFields } from '@/core/setFields'
 import { evolutionOwner } from '@/passport/levels/contactLevels'
 import { AvatarEvolutionClient, evolutionContacts, isUnsupported, pageVisible } from '@/passport/levels/evolutionClient'
 import { avatarEvolutionStore } from '@/passport/levels/evolutionStore'
@@ -75,7 +76,7 @@ export function startAvatarEvolution(): void {
       client = next.isCurrent ? next : undefined
       if (client) {
         wantsVisit ||= pageVisible()
-        Object.assign(last, { self: -Infinity, contacts: -Infinity, visit: -Infinity })
+        setFields(last, { self: -Infinity, contacts: -Infinity, visit: -Infinity })
       }
       avatarEvolutionStore.setState({ status: client ? 'loading' : 'offline' })
     }

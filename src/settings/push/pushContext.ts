@@ -3,6 +3,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { port } from '@/core/ports'
+import { setFields } from '@/core/setFields'
 import { readItem, writeItem } from '@/core/storedItem'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -76,7 +77,7 @@ export function currentPushContext(): PushContext | null {
   if (current && current.client === client && current.account === account) return current
   if (current) clearPushRetry(current)
   waiting?.cancel(new Error(SESSION_CHANGED))
-  Object.assign(pushFacts, { gatewayAck: false, serverSupports: null, lastError: null })
+  setFields(pushFacts, { gatewayAck: false, serverSupports: null, lastError: null })
   const [, domain] = /^[^@]+@([^@]+)$/.exec(account) ?? []
   current =
     client && domain

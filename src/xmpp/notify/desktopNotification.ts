@@ -4,7 +4,6 @@ import { platformBridge } from '@/core/platform/bridgeTypes'
 import { useSettings } from '@/core/settings/settingsStore'
 
 export const notificationsEnabled = (): boolean => useSettings.getState().showNotifications
-export const soundEnabled = (): boolean => useSettings.getState().soundOnMessage
 
 /** The shell knows better than the page whether its window is in front. */
 export async function isWindowFocused(): Promise<boolean> {

@@ -2,7 +2,7 @@ import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { playMessageSound } from '@/core/notify/sounds'
+import { playMessageSound, soundEnabled } from '@/core/notify/sounds'
 import { closeWorkerNotices } from '@/core/notify/systemNotice'
 import { detectPlatform } from '@/core/platform/detect'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -19,7 +19,6 @@ import {
   isWindowFocused,
   notificationsEnabled,
   showDesktopNotification,
-  soundEnabled,
 } from '@/xmpp/notify/desktopNotification'
 import { HIDDEN_FROM_VIEWERS, isOmemoNotice, notificationText } from '@/xmpp/notify/notificationTexts'
 

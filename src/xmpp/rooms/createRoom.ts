@@ -13,7 +13,7 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { enterAgain, upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
-import { mayBeMade, roomFeatures } from '@/xmpp/rooms/lastingRooms'
+import { forgetLasting, roomFeatures } from '@/xmpp/rooms/lastingRooms'
 import { rememberRoomKind } from '@/xmpp/rooms/madeChannels'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
 import { mucCreated } from '@/xmpp/rooms/roomState'
@@ -96,7 +96,7 @@ export async function createMucRoom(typedName: string, kind: 'group' | 'channel'
   if (!name) throw new Error('Укажите название')
   const room = `${localPartOf(name)}@${mucServiceHost()}`
   const known = contactOf(room)
-  if (!known?.mucJoined) mayBeMade(room)
+  if (!known?.mucJoined) forgetLasting(room)
   if (known) {
     if (!known.mucJoined) enterAgain(known).catch(() => {}) // the chat shows why joining failed
     return room

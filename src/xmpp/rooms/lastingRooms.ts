@@ -37,7 +37,7 @@ export async function noteLasting(room: string): Promise<void> {
 export const isLasting = (room: string): boolean => useChatPrefs.getState().get(room).lasting === true
 
 /** The user asks for a room of that name, whatever became of the former one. */
-export const mayBeMade = (room: string): void => useChatPrefs.getState().patch(room, { lasting: undefined })
+export const forgetLasting = (room: string): void => useChatPrefs.getState().patch(room, { lasting: undefined })
 
 /** As its owner. */
 export async function destroyRoom(jid: string, reason?: string): Promise<void> {

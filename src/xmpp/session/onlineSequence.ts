@@ -1,4 +1,5 @@
 import { noteTabAccount } from '@/core/account/tabAccount'
+import { setFields } from '@/core/setFields'
 import { wait } from '@/core/wait'
 import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
@@ -166,14 +167,14 @@ async function loadKeys(session: LiveSession, account: string): Promise<KeysStat
   try {
     await encryption.init(account)
     if (isStaleEvent(session, 'omemo-ready')) return 'impossible'
-    Object.assign(keysPlace(), { elsewhere: false, inConflict: false })
+    setFields(keysPlace(), { elsewhere: false, inConflict: false })
     const ready = encryption.isReady()
     log.info('omemo', 'init done', { jid: account, prefer: true, ready, deviceId: encryption.getDeviceId() })
     return ready ? 'loaded' : 'impossible'
   } catch (error) {
     if (isStaleEvent(session, 'omemo-error')) return 'impossible'
     log.error('omemo', 'init failed - encrypted sends stay queued', error)
-    Object.assign(keysPlace(), { elsewhere: isElsewhereError(error), inConflict: isConflictError(error) })
+    setFields(keysPlace(), { elsewhere: isElsewhereError(error), inConflict: isConflictError(error) })
     useSession.getState().noteStreamError(keysFailure(error))
     if (isUnanswered(error)) return 'unanswered'
     if (isElsewhereError(error)) return 'elsewhere'
