@@ -16,6 +16,7 @@ import { Button } from '@/look/controls/Button'
 import { patchChatScreen } from '@/chat/chatScreenStore'
 import { Nick, nickColorKey, useNickColor } from '@/chat/messages/Nick'
 import { memberCount, type MemberRow, memberRows } from '@/chat/open/memberRows'
+import { nameInRoom, useNames } from '@/core/chatprefs/chatName'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { isCabinRoom } from '@/core/jid'
 import type { Contact } from '@/core/session/contact'
@@ -80,6 +81,7 @@ function useDecisions(account: string, room: string): MemberProps['onDecide'] {
 function Member({ room, member, allowed, gap, onDecide }: MemberProps) {
   const { nick, realJid, affiliation, online, isMe } = member
   const color = useNickColor(room, nick)
+  const name = useNames(() => nameInRoom(room, nick, realJid ?? ''))
   const detail = [realJid, affiliation && (AFFILIATIONS[affiliation] ?? affiliation)].filter(Boolean).join(' · ')
   const state = [!online && 'не в сети', !isMe && readingState(allowed, gap)].filter(Boolean).join(' · ')
   return (
@@ -88,13 +90,13 @@ function Member({ room, member, allowed, gap, onDecide }: MemberProps) {
         type="button"
         className="member-color"
         title="Цвет ника (локально, клик – следующий)"
-        aria-label={`Цвет ника ${nick}`}
+        aria-label={`Цвет ника ${name}`}
         style={{ background: color }}
         onClick={() => chooseNextColor(room, nick)}
       />
       <div>
         <p>
-          <Nick room={room} nick={nick} />
+          <Nick room={room} nick={nick} name={name} />
           {isMe && ' (вы)'}
         </p>
         {detail && <p className="ui-hint">{detail}</p>}
@@ -107,10 +109,10 @@ function Member({ room, member, allowed, gap, onDecide }: MemberProps) {
       </div>
       {realJid && !isMe && !isCabinRoom(room) && (
         <IconButton
-          icon="eye"
+          icon={allowed ? 'eye' : 'eye-off'}
           off={!allowed}
           aria-pressed={allowed}
-          label={`Показывать мои сообщения: ${nick}`}
+          label={`Показывать мои сообщения: ${name}`}
           onClick={() => void onDecide(realJid, !allowed)}
         />
       )}

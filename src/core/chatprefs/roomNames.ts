@@ -1,6 +1,5 @@
-import { bareJid, localPart, sameBareJid } from '@/core/jid'
+import { bareJid, localPart } from '@/core/jid'
 import { isRoom, type Contact } from '@/core/session/contact'
-import { contactByJid } from '@/core/session/contactList'
 
 /** Whether a program and not a person seems to have named the room. */
 export function looksGeneratedRoomId(local: string): boolean {
@@ -35,9 +34,3 @@ export function roomNameFromMembers(
   if (!names.length) return undefined
   return names.slice(0, 2).join(', ') + (names.length > 2 ? ` и ещё ${names.length - 2}` : '')
 }
-
-/** What the user calls somebody in a room: as his contact, else as the room does. */
-export const roomMemberName = (contacts: readonly Contact[], room: string, jid: string): string =>
-  contactByJid(contacts, jid)?.name ||
-  contactByJid(contacts, room)?.mucMembers?.find((member) => sameBareJid(member.jid, jid))?.nick ||
-  jid

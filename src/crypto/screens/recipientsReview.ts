@@ -1,7 +1,7 @@
 import { useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { onAnnounced } from '@/core/appBus'
-import { roomMemberName } from '@/core/chatprefs/roomNames'
+import { memberName, useNames } from '@/core/chatprefs/chatName'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
@@ -48,7 +48,7 @@ export function groupRecipientsReview(account: string, room: string): Recipients
   const present = new Set(Object.values(contactByJid(contacts, room)?.mucOccupantJids ?? {}).map(bareJid))
   const members = [...asked].map(([jid, word]) => ({
     jid,
-    name: roomMemberName(contacts, room, jid),
+    name: memberName(room, jid),
     word,
     away: !present.has(jid),
   }))
@@ -113,8 +113,8 @@ export function useAllowedPeople(account: string, room: string): ReadonlySet<str
 /** The same people by name. */
 function usePendingNames(account: string, room: string): string {
   const pending = usePendingRecipients(account, room)
-  return useSession(({ contacts }) =>
-    pending ? (JSON.parse(pending) as string[]).map((jid) => roomMemberName(contacts, room, jid)).join(', ') : '',
+  return useNames(() =>
+    pending ? (JSON.parse(pending) as string[]).map((jid) => memberName(room, jid)).join(', ') : '',
   )
 }
 
@@ -126,11 +126,12 @@ export function useLeftOut(account: string, room: string): string {
   const waiting = usePendingNames(account, room)
   const allowed = useAllowedPeople(account, room)
   const gaps = useReadingGaps(allowed)
-  const keyless = useSession(({ contacts, conn }) =>
+  const isOnline = useSession(({ conn }) => conn === 'online')
+  const keyless = useNames(() =>
     [...gaps]
       .flatMap(([jid, gap]) => {
-        if (gap === 'newDevice' || gap === 'refused' || (gap === 'silent' && conn !== 'online')) return []
-        return `${roomMemberName(contacts, room, jid)} (${WHY_UNREAD[gap]})`
+        if (gap === 'newDevice' || gap === 'refused' || (gap === 'silent' && !isOnline)) return []
+        return `${memberName(room, jid)} (${WHY_UNREAD[gap]})`
       })
       .join(', '),
   )

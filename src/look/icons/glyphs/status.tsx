@@ -15,6 +15,12 @@ export const statusGlyphs = {
       <circle className="ic-acc" cx="12" cy="12" r="2.2" />
     </>
   ),
+  'eye-off': (
+    <>
+      <path d="M2.8 12C5.2 7.9 8.3 5.9 12 5.9s6.8 2 9.2 6.1c-2.4 4.1-5.5 6.1-9.2 6.1S5.2 16.1 2.8 12zM3.8 3.8l16.4 16.4" />
+      <circle className="ic-acc" cx="12" cy="12" r="2.2" />
+    </>
+  ),
   lock: (
     <>
       <path d="M4.8 10.5h14.4v10H4.8zM8 10.5V7.8a4 4 0 0 1 8 0v2.7" />
