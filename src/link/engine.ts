@@ -1,5 +1,6 @@
 import { decisionsRestored } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
+import { formerContactHearers } from '@/core/ports'
 import { useSession } from '@/core/session/sessionStore'
 import { setDeskSignalSender } from '@/link/desk/signalling'
 import { setDeskLinkHook } from '@/link/desk/transport'
@@ -9,7 +10,7 @@ import { noteUnsentPacket } from '@/link/frames/sendPacket'
 import { loadLinkPairs } from '@/link/pairing/pairStore'
 import { announceLinkCard } from '@/link/session/announceCard'
 import { endLinkSession } from '@/link/session/endSession'
-import { forgetFormerContacts } from '@/link/session/formerContacts'
+import { findFormerContacts, shutOutFormer } from '@/link/session/formerContacts'
 import { handleLinkPacket } from '@/link/session/handlePacket'
 import { endLeftSession } from '@/link/session/leftSession'
 import { noteDeskLink } from '@/link/session/reconnect'
@@ -29,7 +30,7 @@ export const engine = {
     await decisionsRestored() // first: whoever has a pair may ask
     await loadLinkPairs(account, deviceId)
     endLeftSession()
-    void untilRosterLoaded().then(forgetFormerContacts)
+    void untilRosterLoaded().then(findFormerContacts)
   },
 }
 
@@ -42,7 +43,7 @@ noteUnsentPacket.connect(({ action, sid }) => {
 })
 setDeskSignalSender(sendDeskSignal)
 setDeskLinkHook(noteDeskLink)
-useSession.subscribe(({ jid, contacts }, before) => {
+formerContactHearers.join(shutOutFormer)
+useSession.subscribe(({ jid }, before) => {
   if (before.jid && bareJid(jid) !== bareJid(before.jid)) resetLink()
-  if (contacts.length < before.contacts.length) forgetFormerContacts()
 })

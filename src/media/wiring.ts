@@ -4,7 +4,7 @@ import { afterStart } from '@/core/afterStart'
 import { onAnnounced } from '@/core/appBus'
 import { calmly } from '@/core/calmly'
 import { bareJid, sameBareJid } from '@/core/jid'
-import { forgetContacts } from '@/core/ports'
+import { formerContactHearers } from '@/core/ports'
 import { useSession } from '@/core/session/sessionStore'
 import { uploadViaHttpSlot as historyUploadSlot } from '@/crypto/ports'
 import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
@@ -59,7 +59,7 @@ export function wireMedia(): void {
   onAnnounced('tremzor-omemo-device-verified', tryAgain)
   messageTakers.join(noteOwnPositions(remindOwnDevices))
   messageTakers.join(handleGeoMessage)
-  forgetContacts.connect(forgetViewers)
+  formerContactHearers.join(forgetViewers)
   signOutSteps.join(sayGeoGoodbye)
   accountReset.join(resetGeoSession)
   accountReset.join(abortAllTransfers)

@@ -3,8 +3,8 @@ import { bareJid, conversationKey, isCabinRoom, localPart, sameBareJid } from '@
 import { log } from '@/core/log/logger'
 import {
   dropQueuedChat,
-  forgetContacts,
   forgetMessageRecoveryAuthorization,
+  formerContactHearers,
   leaveMuc,
   removeBookmark,
 } from '@/core/ports'
@@ -105,7 +105,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       const gone = new Set(jids.map(bareJid))
       const own = bareJid(get().jid)
       removeWhere((c) => !isRoom(c) && gone.has(bareJid(c.jid)) && bareJid(c.jid) !== own)
-      forgetContacts([...gone])
+      for (const hear of formerContactHearers) hear([...gone])
       const prefs = useChatPrefs.getState()
       for (const jid of gone) {
         forgetSubscription(get().jid, jid)

@@ -15,6 +15,10 @@ export function rememberRemovedContact(account: string, contact: Contact): void 
   }
 }
 
+/** Only his chat was removed: the roster has him still. */
+export const isRemovedChatOfContact = (account: string, jid: string): boolean =>
+  removed.get(conversationKey(account, jid))?.subscription !== undefined
+
 /** He isn't in the roster any more, and comes back as the stranger that he is now. */
 export function forgetSubscription(account: string | null, jid: string): void {
   const key = conversationKey(account ?? '', jid)

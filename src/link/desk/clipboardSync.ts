@@ -1,12 +1,17 @@
+import { answerWithin } from '@/core/answerWithin'
 import { platformBridge, shellHas } from '@/core/platform/bridgeTypes'
 import { type DeskLink, isChannelOpen, sendDeskMessage } from '@/link/desk/deskLink'
 import { getDeskState, patchDeskState } from '@/link/desk/deskState'
 
 const LOOK_EVERY_MS = 1000
 const LONGEST = 16_000
+const PATIENCE_MS = 5000
 
 /** The text that both sides know. */
 let last = ''
+/** Counts the texts of the other side, and those that aren't in the clipboard yet. */
+let arrived = 0
+let writing = 0
 let stop = () => {}
 
 const canSync = () => shellHas('clipboardReadText') && shellHas('clipboardWriteText')
@@ -25,11 +30,12 @@ export function startClipboardSync(link: DeskLink): void {
   let reading = false
   let learnt = false
   const look = async () => {
-    if (reading) return
+    if (reading || writing) return
     reading = true
+    const before = arrived
     try {
       const text = await platformBridge()!.clipboardReadText!()
-      if (!running || !isChannelOpen(link)) return
+      if (!running || before !== arrived || !isChannelOpen(link)) return // it may be older than what came
       const isNews = learnt && text !== '' && text !== last && text.length <= LONGEST
       if (!learnt || isNews) last = text
       learnt = true
@@ -56,14 +62,14 @@ export function stopClipboardSync(): void {
 /** Takes over what was copied on the other side. */
 export async function applyRemoteClipboard(text: string, link: DeskLink): Promise<void> {
   if (!isInStep(link) || !isChannelOpen(link)) return
-  last = text // the next look must not send it back
   const write = canSync()
     ? async () => platformBridge()!.clipboardWriteText!(text)
     : async () => navigator.clipboard.writeText(text)
-  const written = await write().then(
-    (answer) => answer !== false,
-    () => false,
-  )
+  arrived++
+  writing++
+  const written = (await answerWithin<unknown>(PATIENCE_MS, write, false)) !== false
+  writing--
+  if (written) last = text // the next look must not send it back; else the former text still lies there
   if (isChannelOpen(link))
     patchDeskState({
       clipNote: written ? 'Буфер обмена пришёл – можно вставлять' : 'Буфер пришёл, но вставить его сюда не вышло',

@@ -1,6 +1,7 @@
 import { showToast } from '@/core/notify/toast'
 import { currentDeskLink, isChannelOpen, isTrusted, sendDeskMessage } from '@/link/desk/deskLink'
 import { type DeskChatLine, getDeskState, patchDeskState } from '@/link/desk/deskState'
+import { getLinkSession } from '@/link/session/sessionState'
 
 const LONGEST = 2000
 const LINES_KEPT = 60
@@ -19,6 +20,7 @@ export function sendDeskChat(draft: string): string | null {
   if (text.length > LONGEST) return 'Слишком длинное сообщение'
   const link = currentDeskLink()
   if (!link || !isChannelOpen(link)) return 'Канал ещё не открыт'
+  if (getLinkSession().lost) return 'Связь оборвалась. Отправьте, когда она вернётся.'
   sendDeskMessage({ t: 'chat', text }, link)
   addLine('me', text)
   return null

@@ -27,10 +27,12 @@ export interface DeskLink {
   screen?: RTCRtpSender
   /** Viewer: the other computer's picture. */
   picture?: MediaStream
-  /** Host: the monitor being shown, and the picture of it. */
-  shown?: { bounds: LinkMonitor['bounds']; stream: MediaStream }
-  /** Host: the viewer's control ended only because its monitor went. He takes it along to the next one. */
-  lostControl?: boolean
+  /** Host: the monitor being shown, and the picture of it. `size`: of the picture, when the bounds were read. */
+  shown?: { bounds: LinkMonitor['bounds']; stream: MediaStream; id?: string; track?: MediaStreamTrack; size?: string }
+  /** Host: the bounds are being read again, and input waits for that. */
+  placing?: Promise<void>
+  /** Host: when the viewer's control ended only because its monitor went. He takes it along to the next one. */
+  lostControl?: number
   /** Host: what shows each monitor that the viewer asked for. The same again takes the place of its notice. */
   wishes?: Map<string, () => void>
   /** Host: the connection broke. What comes before this time was done while the picture stood still. */

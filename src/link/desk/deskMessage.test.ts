@@ -33,6 +33,14 @@ test('what is accepted comes out clean, with its own fields only', () => {
       { t: 'clip', text: ' \u0000 ' },
     ],
     [
+      { t: 'clip', text: '"\n'.repeat(8000) }, // each sign takes two
+      { t: 'clip', text: '"\n'.repeat(8000) },
+    ],
+    [
+      { t: 'file', id: 'abc123', name: 'foto\u202Egpj.exe', size: 1 },
+      { t: 'file', id: 'abc123', name: 'fotogpj.exe', size: 1 },
+    ],
+    [
       { t: 'file', id: 'abc123', name: '\u0001a/../b\\c.txt', size: 1 },
       { t: 'file', id: 'abc123', name: 'a/../b\\c.txt', size: 1 },
     ],

@@ -25,6 +25,8 @@ export const isRelease = (message: DeskMessage): boolean =>
   message.t === 'key' ? !message.down : message.t === 'ptr' && message.b > 0 && message.b % 2 === 0
 
 const LONGEST_FRAME = 20_000
+/** A copied text of 16,000 signs, each of which may need six here. */
+const LONGEST_CLIP_FRAME = 100_000
 const MOST_MONITORS = 8
 export const LONGEST_TEXT = 128
 export const FURTHEST_WHEEL = 2400
@@ -41,12 +43,15 @@ const isText = (value: unknown, longest: number): value is string =>
   typeof value === 'string' && value !== '' && value.length <= longest
 const isFileId = (value: unknown): value is string => typeof value === 'string' && /^[a-z0-9]{6,16}$/.test(value)
 
+const DIRECTION_SIGNS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g
+
 /** Without control characters up to the given one, but with those that are to stay. */
 const strip = (text: string, upTo: string, kept = ''): string =>
   text.replaceAll(/\p{Cc}/gu, (control) => (control <= upTo && !kept.includes(control) ? '' : control))
 
+/** Also without the signs that turn the direction of writing: they make a program look like a picture. */
 const cleanName = (value: unknown): string =>
-  typeof value === 'string' ? strip(value, '\u001F').trim().slice(0, 180) : ''
+  typeof value === 'string' ? strip(value, '\u001F').replaceAll(DIRECTION_SIGNS, '').trim().slice(0, 180) : ''
 
 /** What can be typed. */
 export const cleanTypedText = (text: string): string => strip(text, '\u007F')
@@ -128,7 +133,8 @@ const READERS = new Map<unknown, Reader>([
 
 /** The message in its cleaned form; null for anything that isn't one. */
 export function parseDeskMessage(frame: unknown): DeskMessage | null {
-  if (typeof frame !== 'string' || frame.length < 2 || frame.length > LONGEST_FRAME) return null
+  if (typeof frame !== 'string' || frame.length < 2 || frame.length > LONGEST_CLIP_FRAME) return null
   const fields = recordOf(parseJson(frame))
+  if (frame.length > LONGEST_FRAME && fields.t !== 'clip') return null
   return READERS.get(fields.t)?.(fields) ?? null
 }

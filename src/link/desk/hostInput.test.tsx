@@ -191,6 +191,27 @@ test('clipboards are in step only while control is on, and nothing comes back', 
   expect([clips(), copied]).toEqual([['shared'], 'secret'])
 })
 
+test('what was copied before the session stays here, however slowly the clipboard takes another text', async () => {
+  const { link, channel } = openDesk('host')
+  showMonitor(link)
+  await setLinkControl(true)
+  await vi.advanceTimersByTimeAsync(1000)
+  let answer = (_written: boolean) => {}
+  window.tremzorchat!.clipboardWriteText = () => new Promise<boolean>((resolve) => (answer = resolve))
+  const slow = handleDeskMessage({ t: 'clip', text: 'theirs' }, link)
+  await vi.advanceTimersByTimeAsync(2000)
+  copied = 'theirs'
+  answer(true)
+  await slow
+  copied = 'ours'
+  await vi.advanceTimersByTimeAsync(1000)
+  const refused = handleDeskMessage({ t: 'clip', text: 'refused' }, link)
+  answer(false)
+  await refused
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(channel.sent.filter(({ t }) => t === 'clip')).toEqual([{ t: 'clip', text: 'ours' }])
+})
+
 test('the whole picture reaches the whole monitor, and nothing beside it', () => {
   const monitor = { x: -1920, y: 0, width: 1920, height: 1080 }
   expect(mapPointerToMonitor(0, 0, monitor)).toEqual({ x: -1920, y: 0 })

@@ -1,5 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { LinkScreen, PlatformBridge } from '@/core/platform/bridgeTypes'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { LinkInput, LinkScreen, PlatformBridge } from '@/core/platform/bridgeTypes'
 import { toastRoot } from '@/core/notify/toast'
 import { wait } from '@/core/wait'
 import { setLinkControl } from '@/link/desk/control'
@@ -16,6 +16,8 @@ vi.mock('@/link/desk/iceServers', () => ({ linkIceServers: () => Promise.resolve
 class FakeTrack extends EventTarget {
   kind = 'video'
   readyState = 'live'
+  size = { width: 1280, height: 720 }
+  getSettings = () => this.size
   stop(): void {
     this.readyState = 'ended'
   }
@@ -132,6 +134,31 @@ test('a choice that fails leaves the picture before it moving', async () => {
   expect(tracks.map(({ readyState }) => readyState)).toEqual(['ended', 'live'])
 })
 
+test('a press lands where it was aimed, also when the screen has another size or place by now', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const inputs: LinkInput[] = []
+  window.tremzorchat!.linkInput = (input) => inputs.push(input)
+  const { link } = openHost()
+  await shareLinkMonitor('screen:1')
+  await setLinkControl(true)
+  const press = (b: number) => handleDeskMessage({ t: 'ptr', x: 0.5, y: 0.5, b }, link)
+  await press(1)
+  screens[0]!.bounds = { x: 0, y: 0, width: 800, height: 600 }
+  tracks[0]!.size = { width: 800, height: 600 }
+  await Promise.all([press(3), press(4)])
+  screens[0]!.bounds = { x: -800, y: 0, width: 800, height: 600 } // a television is the main screen now
+  await vi.advanceTimersByTimeAsync(3000)
+  await press(1)
+  expect(inputs.map((input) => 'x' in input && [input.x, input.y, 'b' in input && input.b])).toEqual([
+    [640, 360, 1],
+    [640, 360, 2], // let go where it was pressed
+    [400, 300, 3],
+    [400, 300, 4],
+    [-400, 300, 1],
+  ])
+})
+
 test('nobody clicks blindly into a monitor that was unplugged', async () => {
   const { link, channel } = openHost()
   await shareLinkMonitor('screen:1')
@@ -155,6 +182,15 @@ test('nobody clicks blindly into a monitor that was unplugged', async () => {
 
   await shareLinkMonitor('screen:2')
   window.tremzorchat!.linkArm = (on) => Promise.resolve(on)
+  await setLinkControl(true)
+  const now = vi.spyOn(Date, 'now')
+  tracks.at(-1)!.unplug()
+  now.mockReturnValue(Date.now() + 60_000) // the owner counts on it by now
+  await handleDeskMessage({ t: 'watch', id: 'screen:2' }, link)
+  now.mockRestore()
+  expect(getDeskState()).toMatchObject({ armed: false, sharing: false, wanted: 'screen:2' })
+
+  await shareLinkMonitor('screen:2')
   await setLinkControl(true)
   tracks.at(-1)!.unplug()
   await shareLinkMonitor('screen:2') // the owner is there, and decides anew

@@ -12,12 +12,15 @@ import { isScreenSourceId } from '@/link/desk/deskMessage'
 import { getDeskState, patchDeskState } from '@/link/desk/deskState'
 import { showDeskPicture } from '@/link/desk/deskVideo'
 import { releaseHeldInput } from '@/link/desk/heldInput'
+import { followPlace } from '@/link/desk/monitorPlace'
 import { publishMonitors, tellMonitors } from '@/link/desk/monitors'
 import { applyDeskQuality } from '@/link/desk/quality'
 import { noticeVisit } from '@/link/session/noticeVisit'
 
 const NOT_OPENED = 'Монитор не открылся'
 const PATIENCE_MS = 5000
+/** Later the owner has read that nobody controls his computer, and counts on it. */
+const REGAIN_MS = 60_000
 
 const requests = requestGeneration()
 
@@ -26,7 +29,7 @@ const stop = (stream: MediaStream | null | undefined) => stream?.getTracks().for
 /** Host: the owner shows a monitor to the other side. Answers what went wrong, for him. */
 export function shareLinkMonitor(id: string): Promise<string | null> {
   const link = currentDeskLink()
-  if (link) link.lostControl = false // he decides anew
+  if (link) link.lostControl = undefined // he decides anew
   return share(id)
 }
 
@@ -36,11 +39,12 @@ export function shareLinkMonitor(id: string): Promise<string | null> {
  */
 export async function takeMonitorWish(id: string, link: DeskLink): Promise<void> {
   if (!getDeskState().hasShown) return
-  const mayChoose = () => getDeskState().armed || link.lostControl === true
+  const mayRegain = () => Date.now() - (link.lostControl ?? -Infinity) < REGAIN_MS
+  const mayChoose = () => getDeskState().armed || mayRegain()
   if (!mayChoose()) return askOwner(id, link)
   await share(id, mayChoose)
-  if (!link.lostControl || !link.shown) return
-  link.lostControl = false
+  if (!mayRegain() || !link.shown) return
+  link.lostControl = undefined
   await setLinkControl(true, link)
 }
 
@@ -131,7 +135,8 @@ async function send(
   if (!isSeen()) return null
 
   const before = link.shown?.stream
-  link.shown = { bounds: monitor?.bounds ?? null, stream }
+  link.shown = { id, bounds: monitor?.bounds ?? null, stream, track }
+  followPlace(link, link.shown)
   showDeskPicture(stream)
   stop(before)
   const { armed, quality } = getDeskState()
@@ -148,8 +153,9 @@ async function send(
 /** The monitor was unplugged: nobody may go on clicking into a picture that stands still. */
 async function loseMonitor(link: DeskLink, stream: MediaStream): Promise<void> {
   if (link.shown?.stream !== stream || !isDeskCurrent(link)) return
-  link.lostControl = getDeskState().armed
-  if (link.lostControl) void setLinkControl(false, link)
+  const { armed } = getDeskState()
+  link.lostControl = armed ? Date.now() : undefined
+  if (armed) void setLinkControl(false, link)
   link.shown = undefined
   showDeskPicture(null)
   patchDeskState({ sharing: false, watching: '' })

@@ -6,6 +6,7 @@ import { takeDeskChat } from '@/link/desk/deskChat'
 import { showDeskPicture } from '@/link/desk/deskVideo'
 import { passInput } from '@/link/desk/heldInput'
 import { deskKeyCode } from '@/link/desk/keyCodes'
+import { placeInQuestion } from '@/link/desk/monitorPlace'
 import { applyDeskQuality } from '@/link/desk/quality'
 import { takeFileMessage } from '@/link/desk/receiveFile'
 import { takeMonitorWish } from '@/link/desk/showMonitor'
@@ -46,7 +47,7 @@ export async function handleDeskMessage(message: DeskMessage, link: DeskLink): P
     case 'wheel':
     case 'key':
     case 'text':
-      if (isHost && getDeskState().armed && (isRelease(message) || !isLate)) inject(message, link)
+      if (isHost && (isRelease(message) || !isLate)) return takeInput(message, link)
       return
     case 'voice':
       return patchDeskState({ peerVoice: message.on })
@@ -83,6 +84,13 @@ function takeControl(on: boolean, link: DeskLink): void {
 }
 
 type InputMessage = Extract<DeskMessage, { t: 'ptr' | 'wheel' | 'key' | 'text' }>
+
+async function takeInput(message: InputMessage, link: DeskLink): Promise<void> {
+  const isArmed = () => getDeskState().armed && isChannelOpen(link)
+  const reading = isArmed() && placeInQuestion(link)
+  if (reading) await reading // all input does, so it keeps its order
+  if (isArmed()) inject(message, link)
+}
 
 function inject(message: InputMessage, { shown }: DeskLink): void {
   if (message.t === 'text') return passInput({ op: 'text', text: message.text })

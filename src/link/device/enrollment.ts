@@ -42,6 +42,10 @@ function parseEnrollment(text: string | null): LinkEnrollment | null {
 /** Without making one. */
 export const readEnrollment = (owner: string): LinkEnrollment | null => parseEnrollment(readItem(KEY + owner))
 
+/** Who has used Link on this device. */
+export const enrolledAccounts = (): string[] =>
+  Object.keys(localStorage).flatMap((key) => (key.startsWith(KEY) && key.includes('@') ? key.slice(KEY.length) : []))
+
 /** A password that was switched off or changed mustn't open the computer again. The number in use stays. */
 const copy = itemsCopy('tremzor.link.enrollments', KEY, (key, text) => {
   const inUse = parseEnrollment(localStorage.getItem(key))

@@ -11,6 +11,7 @@ import {
   subscribeTrustedAccess,
 } from '@/link/grants/trustedGrants'
 import { isLinkAccount } from '@/link/hub/isLinkAccount'
+import { stopEntries } from '@/link/session/stoppedEntries'
 
 const HOUR_MS = 3_600_000
 
@@ -92,7 +93,10 @@ export function useGrantForm(owner: string, deviceId: string) {
       const { id: sourceId, displayId, name: sourceName } = monitor
       const given = { peer: helper, mode, expiresAt, sourceId, displayId, sourceName }
       const ok = grantTrustedAccess(owner, deviceId, given)
-      if (ok) setConsent(false)
+      if (ok) {
+        stopEntries(helper, false) // this is the owner's newer word
+        setConsent(false)
+      }
       const text = ok
         ? `Доступ выдан до ${grantTime(expiresAt)}`
         : 'Не удалось выдать доступ. Проверьте устройства помощника.'

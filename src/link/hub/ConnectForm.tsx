@@ -5,6 +5,7 @@ import type { LinkedComputer } from '@/link/hub/hubLists'
 import type { Connecting } from '@/link/hub/useConnecting'
 import { endLinkSession } from '@/link/session/endSession'
 import { useLinkSession } from '@/link/session/sessionState'
+import { stopVisitor } from '@/link/session/stopVisitor'
 import { Button } from '@/look/controls/Button'
 import { Chip } from '@/look/controls/Chip'
 import { Disclosure } from '@/look/controls/Disclosure'
@@ -14,7 +15,7 @@ import { Icon } from '@/look/icons/Icon'
 
 /** What the session does now, or how the last one ended. */
 export function StatusStrip() {
-  const { phase, note } = useLinkSession()
+  const { phase, note, caller } = useLinkSession()
   const idle = phase === 'idle'
   if (phase === 'in' || (idle && !note)) return null
   return (
@@ -22,7 +23,7 @@ export function StatusStrip() {
       <span className={`link-dot${idle ? '' : ' link-dot-on'}`} aria-hidden />
       <span role="status">{note}</span>
       {!idle && (
-        <Button small onClick={endLinkSession}>
+        <Button small onClick={caller ? endLinkSession : stopVisitor}>
           Остановить
         </Button>
       )}

@@ -5,7 +5,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { storeLinkCard } from '@/link/book/deviceBook'
 import { enrolledLinkId } from '@/link/device/enrollment'
 import { LinkHub } from '@/link/hub/LinkHub'
-import { hasPeerPin, savePeerPin } from '@/link/hub/savedPasswords'
+import { savePeerPin } from '@/link/hub/savedPasswords'
 import { awaitPair } from '@/link/pairing/awaitedPairs'
 import { cacheLinkPair, notifyLinkPairListeners } from '@/link/pairing/pairCache'
 import { linkPairScope } from '@/link/pairing/pairScope'
@@ -103,7 +103,7 @@ it('an unknown number waits for its owner, and then stands in his form', async (
   ).toBe(true)
 })
 
-it('a password is sent only when it can be one, and kept only when the request began', async () => {
+it('a password is sent only when it can be one', async () => {
   link(BORIS)
   await open()
   type('Номер компьютера Windows', NUMBER)
@@ -118,11 +118,22 @@ it('a password is sent only when it can be one, and kept only when the request b
   type('Пароль компьютера', ' 123456 ')
   vi.mocked(connectByNumber).mockReturnValueOnce('Нет сети')
   await submit()
-  expect([alerts(), hasPeerPin(NUMBER)]).toEqual([['Нет сети'], false])
+  expect(alerts()).toEqual(['Нет сети'])
   await submit()
   expect(connectByNumber).toHaveBeenLastCalledWith(NUMBER, '123456', true)
-  await vi.waitFor(() => expect(hasPeerPin(NUMBER)).toBe(true))
-  expect(localStorage.getItem('tremzor.link.peerPins')).not.toContain('123456')
+})
+
+it('a saved password that is wrong by now is asked for', async () => {
+  link(BORIS)
+  storeLinkCard(ME, { id: NUMBER, jid: BORIS, kind: 'windows', open: true, at: Date.now() })
+  await savePeerPin(NUMBER, '123456')
+  await open()
+  await act(async () => button('По паролю')!.click())
+  await vi.waitFor(() => expect(connectByNumber).toHaveBeenCalledOnce())
+  expect(labelled('Пароль компьютера · Борис')).toBeUndefined()
+  const [, known, , refused] = vi.mocked(connectByNumber).mock.lastCall!
+  act(() => refused!())
+  expect([known, labelled('Пароль компьютера · Борис')?.value]).toEqual(['123456', ''])
 })
 
 it('during a session no second one can begin, by password neither', async () => {

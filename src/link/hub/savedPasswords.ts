@@ -7,7 +7,7 @@ import { isLinkPin } from '@/link/device/pinHash'
 import { readStoredEntries } from '@/link/storedForms'
 
 /**
- * The password last used for each computer, encrypted, so that one press connects again. Shared by all accounts here.
+ * The password that last opened each computer, encrypted, so that one press connects again. Shared by all accounts here.
  */
 
 const STORAGE_KEY = 'tremzor.link.peerPins'
@@ -56,6 +56,11 @@ export async function savePeerPin(number: string, pin: string): Promise<void> {
   } catch {
     // Nothing is stored that others could read.
   }
+}
+
+/** The computer has another password by now. One that was mistyped leaves the saved one alone. */
+export async function forgetWrongPin(number: string, pin: string): Promise<void> {
+  if (pin && (await readPeerPin(number)) === pin) forgetPeerPin(number)
 }
 
 export function forgetPeerPin(number: string): void {

@@ -6,7 +6,7 @@ import { normalizeDeviceNumber } from '@/link/device/deviceNumber'
 import { isLinkPin } from '@/link/device/pinHash'
 import { planPasswordConnect, preferredLinkCard } from '@/link/hub/hubLists'
 import { isLinkAccount } from '@/link/hub/isLinkAccount'
-import { forgetPeerPin, readPeerPin, savePeerPin } from '@/link/hub/savedPasswords'
+import { forgetPeerPin, readPeerPin } from '@/link/hub/savedPasswords'
 import type { HubLists } from '@/link/hub/useHubLists'
 import { connectByNumber } from '@/link/session/connectByNumber'
 import { connectToContact } from '@/link/session/connectToComputer'
@@ -97,10 +97,7 @@ export function useConnecting({ owner, myNumber, busy, mobile, lists, roster, se
       typed === undefined ? connectToContact(holder.jid, computer) : connectByNumber(computer, typed, true)
     setError(problem ?? '')
     if (problem) return
-    if (typed !== undefined) {
-      void savePeerPin(computer, typed)
-      setPassword('')
-    }
+    if (typed !== undefined) setPassword('')
     setPicked(holder.jid)
     stopPairing()
     stopAsking()
@@ -123,9 +120,8 @@ export function useConnecting({ owner, myNumber, busy, mobile, lists, roster, se
     }
     stopAsking()
     setError('')
-    const problem = connectByNumber(card.id, known, true)
+    const problem = connectByNumber(card.id, known, true, () => setAsking(jid))
     if (problem) showToast(problem)
-    else void savePeerPin(card.id, known)
   }
 
   return {

@@ -13,6 +13,7 @@ import { linkedComputers, sortPeople, tellApart, type TrustedContact, windowsNum
 import { isPairAwaited } from '@/link/pairing/awaitedPairs'
 import { getLinkPair, onLinkPairChange } from '@/link/pairing/pairCache'
 import { loadLinkPairs } from '@/link/pairing/pairStore'
+import { announceLinkCard } from '@/link/session/announceCard'
 import { isDeniedContact } from '@/link/session/deniedContacts'
 
 const MAX_RECENT = 4
@@ -79,9 +80,11 @@ export function useHubLists(owner: string, myNumber: string | null) {
   useEffect(() => {
     if (!myNumber) return undefined
     const stop = onLinkPairChange(notePairs)
-    loadLinkPairs(owner, myNumber).then(notePairs, () =>
-      showToast('Не удалось прочитать список связанных устройств Линка.'),
-    )
+    const ask = () => {
+      notePairs()
+      void announceLinkCard(false) // the others answer with theirs, which may be too old by now
+    }
+    loadLinkPairs(owner, myNumber).then(ask, () => showToast('Не удалось прочитать список связанных устройств Линка.'))
     return stop
   }, [owner, myNumber])
 

@@ -19,14 +19,15 @@ export function acceptLinkRequest({ control }: { control: boolean }): string | n
     return 'Доступ для этого контакта закрыт'
   }
   if (!ownNumber()) return 'Номер этого устройства недоступен'
-  stopEntries(peer, false)
   const { trustedHello } = work
   if (trustedHello) {
-    letInByGrant(trustedHello, { control })
+    if (!letInByGrant(trustedHello, { control })) return 'Доступ для этого контакта закрыт'
+    stopEntries(peer, false)
     return null
   }
   const failure = sendFromHere(sessionRoute(), 'accept', sid)
   if (failure) return failure
+  stopEntries(peer, false)
   stopLinkWaitTimer()
   work.auto = control
   patchLinkSession({

@@ -46,14 +46,17 @@ function refusal(number: string | null, password: string): string | null {
   return isFreeForRequest() ? null : BUSY_TEXT
 }
 
-/** Enters a computer by its number and password. `win`: the session shows its window. Null, or what is wrong. */
-export function connectByNumber(typed: string, password: string, win: boolean): string | null {
+/**
+ * Enters a computer by its number and password. `win`: the session shows its window; `refused`: hears that the password
+ * is wrong. Null, or what is wrong.
+ */
+export function connectByNumber(typed: string, password: string, win: boolean, refused = () => {}): string | null {
   const number = normalizeDeviceNumber(typed)
   const wrong = refusal(number, password)
   if (wrong || !number) return wrong
   const holder = holdersOf(number)[0]!
   clearSessionWork()
-  setPassword({ typed: password, last: password, number, holder })
+  setPassword({ typed: password, last: password, number, holder, refused })
   const sid = makeLinkSid('find')
   work.findSid = sid
   setLinkSession({ phase: 'seek', caller: true, win, note: 'Ищем этот номер среди своих.' })

@@ -1,11 +1,27 @@
 import { bareJid, sameBareJid } from '@/core/jid'
 import { useSettings } from '@/core/settings/settingsStore'
+import { enrolledAccounts } from '@/link/device/enrollment'
+import { linkOwner } from '@/link/session/linkAccount'
+
+/*
+ * One list for the whole device, whose accounts don't decide for each other. Entries of earlier versions name the
+ * contact alone, and are everybody's.
+ */
+
+const entryOf = (owner: string, jid: string): string => `${owner} ${bareJid(jid)}`
 
 /** Whether the user shut this contact out of his devices. */
-export const isDeniedContact = (jid: string, denied: readonly string[] = useSettings.getState().linkDeny): boolean =>
-  denied.some((other) => sameBareJid(other, jid))
+export function isDeniedContact(jid: string, denied: readonly string[] = useSettings.getState().linkDeny): boolean {
+  const own = entryOf(linkOwner(), jid)
+  return denied.some((entry) => entry === own || sameBareJid(entry, jid))
+}
 
 export function allowContact(jid: string, allowed: boolean): void {
-  const others = useSettings.getState().linkDeny.filter((other) => !sameBareJid(other, jid))
-  useSettings.getState().patch({ linkDeny: allowed ? others : [...others, bareJid(jid)] })
+  const owner = linkOwner()
+  const others = enrolledAccounts().filter((account) => account !== owner)
+  const entries = useSettings
+    .getState()
+    .linkDeny.flatMap((entry) => (sameBareJid(entry, jid) ? others.map((account) => entryOf(account, jid)) : entry))
+    .filter((entry) => entry !== entryOf(owner, jid))
+  useSettings.getState().patch({ linkDeny: allowed ? entries : [...entries, entryOf(owner, jid)] })
 }

@@ -1,26 +1,30 @@
 import { log } from '@/core/log/logger'
+import { isRemovedChatOfContact } from '@/core/session/removedContacts'
 import { untilSealed } from '@/link/frames/sendPacket'
+import { revokeTrustedAccess } from '@/link/grants/trustedGrants'
 import { pairedPeople } from '@/link/pairing/pairCache'
 import { linkScopePrefix } from '@/link/pairing/pairScope'
 import { revokeLinkPair } from '@/link/pairing/pairStore'
 import { isRosterPerson, linkOwner, ownNumber } from '@/link/session/linkAccount'
-import { isRosterLoaded } from '@/xmpp/roster/knownPeople'
 
-async function breakPair(owner: string, number: string, peer: string): Promise<void> {
-  await Promise.resolve() // a session with him ends in this moment, and he still hears of that
-  await untilSealed()
+/** Takes back all that lets somebody in: without the pair the password doesn't either. */
+export async function shutOut(owner: string, number: string, peer: string): Promise<void> {
+  revokeTrustedAccess(owner, number, peer)
+  await untilSealed() // a session with him may just have ended, and he still hears of that
   await revokeLinkPair(owner, number, peer)
 }
 
-/**
- * Breaks the pairs with people who were removed, on whatever device: who is taken back later, be it only to chat, would
- * enter as before.
- */
-export function forgetFormerContacts(): void {
+/** People who were removed from the contacts: who is taken back later, be it only to chat, would enter as before. */
+export function shutOutFormer(people: readonly string[]): void {
   const [owner, number] = [linkOwner(), ownNumber()]
-  const prefix = isRosterLoaded() && linkScopePrefix(owner, number)
+  for (const peer of people)
+    shutOut(owner, number, peer).catch((error: unknown) => log.warn('link', 'a former pair stays', error))
+}
+
+/** The same for whom another device removed while this one was away. To be asked once the roster is there. */
+export function findFormerContacts(): void {
+  const owner = linkOwner()
+  const prefix = linkScopePrefix(owner, ownNumber())
   if (!prefix) return
-  for (const peer of pairedPeople(prefix))
-    if (!isRosterPerson(peer))
-      breakPair(owner, number, peer).catch((error: unknown) => log.warn('link', 'a former pair stays', error))
+  shutOutFormer(pairedPeople(prefix).filter((peer) => !isRosterPerson(peer) && !isRemovedChatOfContact(owner, peer)))
 }

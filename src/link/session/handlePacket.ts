@@ -13,6 +13,7 @@ import { answerFind, takeCard } from '@/link/session/cards'
 import { type IncomingPacket, isSessionPacket } from '@/link/session/incoming'
 import { isRosterPerson, linkOwner, linkRoute, pairWith } from '@/link/session/linkAccount'
 import { answerChallenge, judgeProof } from '@/link/session/passwordChallenge'
+import { offerRetry } from '@/link/session/reconnect'
 import { getLinkSession, type LinkPhase } from '@/link/session/sessionState'
 import { goIdle, work } from '@/link/session/sessionWork'
 import { takeDeskSignal } from '@/link/session/startDesk'
@@ -42,6 +43,9 @@ function fitsTrustedSession({ action, pair }: IncomingPacket): boolean {
 }
 
 function takeGoodbye(phase: LinkPhase): void {
+  const session = getLinkSession()
+  // He may have given up the line a moment earlier than this side, or while it slept.
+  if (session.lost && session.caller && !session.trusted) return offerRetry('Связь не вернулась.')
   const note = phase === 'up' ? 'Собеседник завершил сеанс.' : ''
   goIdle(note)
   if (note) showToast(note)

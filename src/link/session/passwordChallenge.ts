@@ -136,7 +136,7 @@ function letIn({ peer, route, sid }: IncomingPacket): void {
   if (sendFromHere(route, 'accept', sid)) return goIdle('Не отправилось')
   stopLinkWaitTimer()
   work.challenge = null
-  work.auto = work.unasked = true
+  work.auto = true
   patchLinkSession({ phase: 'up', lost: false, win: true, note: 'PIN подошёл. Открываю экран и управление.' })
   showToast(`${chatName(peer)} вошёл по PIN. Остановить – на плашке «Идёт сеанс».`)
   noticeVisit('Сеанс Линка по паролю', 'Откройте Tremzor, чтобы увидеть сеанс или остановить его.')

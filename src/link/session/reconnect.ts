@@ -1,10 +1,10 @@
 import { ReconnectWindow } from '@/link/desk/reconnectWindow'
 import { restartDeskIce } from '@/link/desk/signalling'
 import { isDeskOfferer } from '@/link/desk/transport'
-import { endLinkSession } from '@/link/session/endSession'
+import { endLinkSession, endSessionWith } from '@/link/session/endSession'
 import { linkSessionDisplay } from '@/link/session/sessionDisplay'
 import { getLinkSession } from '@/link/session/sessionState'
-import { clearSessionWork, goIdle, patchLinkSession, whileSessionRuns, work } from '@/link/session/sessionWork'
+import { clearSessionWork, patchLinkSession, whileSessionRuns, work } from '@/link/session/sessionWork'
 import { watchLinkPair } from '@/link/session/watchPair'
 
 const runs = () => getLinkSession().phase === 'up'
@@ -17,7 +17,8 @@ export const linkReconnectWindow = new ReconnectWindow({
   expire() {
     if (!runs()) return
     if (work.trusted?.grant) return endLinkSession()
-    if (linkSessionDisplay(getLinkSession()) === 'plaque') return goIdle('Связь не вернулась за 30 с. Сеанс закрыт.')
+    if (linkSessionDisplay(getLinkSession()) === 'plaque')
+      return endSessionWith('Связь не вернулась за 30 с. Сеанс закрыт.')
     offerRetry('Связь не вернулась за 30 с.')
   },
 })

@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { hasPeerPin, readPeerPin } from '@/link/hub/savedPasswords'
 import {
   type LinkedDevice,
   linkDevices,
@@ -187,10 +188,12 @@ describe('by request', () => {
     vi.advanceTimersByTime(20_000)
     boris.desk.tell('up')
     expect(boris.session()).toMatchObject({ lost: false, note: 'Связь вернулась.' })
-    for (const device of [anna, boris]) device.desk.tell('down')
-    vi.advanceTimersByTime(30_000)
+    boris.desk.tell('down')
+    vi.advanceTimersByTime(20_000)
+    anna.desk.tell('down') // her laptop slept
+    vi.advanceTimersByTime(10_000)
     expect(boris.session()).toMatchObject({ phase: 'idle', note: 'Связь не вернулась за 30 с. Сеанс закрыт.' })
-    expect(anna.session()).toMatchObject({ phase: 'ask', sid: '', peer: boris.jid })
+    await reaches(anna, { phase: 'ask', sid: '', peer: boris.jid })
     vi.useRealTimers()
     expect(anna.retryLinkRequest()).toBeNull()
     await reaches(boris, { phase: 'in' })
@@ -217,11 +220,18 @@ describe('by request', () => {
     await anna.revokeLinkPair(anna.jid, anna.number, boris.jid)
     await linkDevices(anna, boris)
 
+    const { removeChatLocal, allowChatBack, removeContacts, setContacts } = boris.useSession.getState()
+    const friend = { jid: anna.jid, name: 'anna', subscription: 'both' }
+    removeChatLocal(anna.jid) // the roster has her still
+    await boris.engine.loadLinkPairs(boris.jid, boris.number)
+    allowChatBack(anna.jid)
+    setContacts([friend])
+
     await runSession()
-    boris.useSession.getState().removeContacts([anna.jid])
+    removeContacts([anna.jid])
     expect(boris.session()).toMatchObject({ phase: 'idle', note: 'Доступ для этого контакта закрыт' })
     await reaches(anna, { phase: 'idle' })
-    boris.useSession.getState().setContacts([{ jid: anna.jid, name: 'anna', subscription: 'both' }])
+    setContacts([friend])
     await patiently(() => expect(boris.pairWith(anna.jid)).toBeNull())
     await anna.revokeLinkPair(anna.jid, anna.number, boris.jid)
     await linkDevices(anna, boris)
@@ -249,11 +259,47 @@ describe('by password', () => {
     await reaches(boris, { phase: 'in', peer: anna.jid })
     boris.acceptLinkRequest({ control: false })
     await reaches(anna, { phase: 'up' })
-    boris.stopVisitor()
+    boris.stopVisitor() // she would be back with one press
     await reaches(anna, { phase: 'idle' })
+    await enter()
+    await reaches(boris, { phase: 'in', peer: anna.jid })
+    boris.acceptLinkRequest({ control: false })
+    await reaches(anna, { phase: 'up' })
+    anna.endLinkSession()
+    await reaches(boris, { phase: 'idle' })
+    anna.engine.resetLink() // nobody may ask four times a minute
     await enter()
     await reaches(anna, { phase: 'up' })
     expect(boris.session().note).toContain('PIN подошёл')
+  })
+
+  test('the one that opened the computer is kept, until that has another', async () => {
+    const password = (await boris.password())!
+    const enter = async (typed: string, end: object) => {
+      const refused = vi.fn<() => void>()
+      anna.engine.resetLink()
+      anna.connectByNumber(boris.number, typed, true, refused)
+      await reaches(anna, end)
+      return refused.mock.calls.length
+    }
+    expect(await enter(password, { phase: 'up' })).toBe(0)
+    await patiently(async () => expect(await readPeerPin(boris.number)).toBe(password))
+    boris.endLinkSession()
+    const wrong = { phase: 'idle', note: 'PIN не подошёл.' }
+    expect(await enter('000000', wrong)).toBe(1)
+    expect(await readPeerPin(boris.number)).toBe(password)
+    await boris.changePassword('12345678')
+    expect(await enter(password, wrong)).toBe(1)
+    await patiently(() => expect(hasPeerPin(boris.number)).toBe(false))
+  })
+
+  test('who announces himself hears what the computer is, which may have said so weeks ago', async () => {
+    for (let times = 0; times < 2; times++) {
+      await anna.engine.announceLinkCard(true)
+      await hears(anna, 'card cardanswer {"open":true}')
+      await untilTaken(anna, boris)
+    }
+    expect(anna.heard.filter((packet) => packet.startsWith('card cardanswer'))).toHaveLength(1)
   })
 
   test('five wrong ones shut the contact out, and only him', async () => {

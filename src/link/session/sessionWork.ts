@@ -35,8 +35,6 @@ const freshWork = () => ({
   /** Signals of the remote desktop that came before it was there. */
   signals: [] as IncomingPacket[],
   challenge: null as PendingChallenge | null,
-  /** The contact came in by password or grant, and the owner wasn't asked. */
-  unasked: false,
   /** The owner is asked, though the contact has a grant. */
   trustedHello: null as IncomingPacket | null,
   /** The desktop begins with mouse and keyboard on. */
@@ -47,7 +45,7 @@ const freshWork = () => ({
 export let work = freshWork()
 
 /** What the user asked for by number and password. Kept for a repeat, until the session ends. */
-const noPassword = () => ({ typed: '', last: '', number: '', holder: '' })
+const noPassword = () => ({ typed: '', last: '', number: '', holder: '', refused: () => {} })
 export let password = noPassword()
 export function setPassword(fields: Partial<ReturnType<typeof noPassword>> = {}): void {
   password = { ...noPassword(), ...fields }

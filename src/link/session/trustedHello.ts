@@ -34,27 +34,27 @@ export function answerTrustedHello(packet: IncomingPacket): void {
   if (!number || linkBodyWant(packet) !== number || ownLinkKind() !== 'windows') return
   if (!usableGrant(packet)) return sendLinkDeny(route, sid, 'trusted')
   if (!isFreeForRequest() && !givesWay(packet)) return sendLinkDeny(route, sid, 'busy')
-  if (!isEntryStopped(peer)) return letInByGrant(packet, { control: true })
+  if (!isEntryStopped(peer)) return void letInByGrant(packet, { control: true })
   askUser(packet)
   if (getLinkSession().sid === sid) work.trustedHello = packet
 }
 
-/** Without `control` he only looks, whatever his grant says. */
-export function letInByGrant(packet: IncomingPacket, { control }: { control: boolean }): void {
+/** Without `control` he only looks, whatever his grant says. False when that doesn't hold any more. */
+export function letInByGrant(packet: IncomingPacket, { control }: { control: boolean }): boolean {
   const { peer, route, sid, pair } = packet
   const [owner, number] = [linkOwner(), ownNumber()]
   const grant = usableGrant(packet)
   if (!grant || !recordGrantConnected(owner, number, grant)) {
     sendLinkDeny(route, sid, 'trusted')
     if (getLinkSession().sid === sid) goIdle()
-    return
+    return false
   }
   const mode = control ? grant.mode : 'view'
 
   clearSessionWork()
   setPassword()
   const context = { owner, hostDevice: number, peer, device: pair, grant }
-  setFields(work, { route, trusted: context, unasked: true })
+  setFields(work, { route, trusted: context })
   setLinkSession({
     ...callerOf(packet),
     phase: 'up',
@@ -64,8 +64,11 @@ export function letInByGrant(packet: IncomingPacket, { control }: { control: boo
   })
   watchLinkPair(peer)
   watchTrustedContext(context)
-  if (!isTrustedContextValid(context)) return endLinkSession()
-  if (sendFromHere(route, 'trusted-accept', sid, { mode })) return endLinkSession()
+  if (!isTrustedContextValid(context) || sendFromHere(route, 'trusted-accept', sid, { mode })) {
+    endLinkSession()
+    return false
+  }
   tellOwner(peer)
   void startLinkDesk()
+  return true
 }

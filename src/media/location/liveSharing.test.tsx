@@ -4,7 +4,7 @@ import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { useSession } from '@/core/session/sessionStore'
-import { forgetContacts } from '@/core/ports'
+import { formerContactHearers } from '@/core/ports'
 import { findGeoElement } from '@/media/location/geoElements'
 import { remindOwnDevices, startLiveGeoSharing, takeHiding, useGeoShareStatus } from '@/media/location/liveSharing'
 import { isSilentElsewhere, noteOwnPositions, ownSharers, useOwnSharers } from '@/media/location/ownDevices'
@@ -306,7 +306,7 @@ test('after the update nobody sees the user from whom he hid on any device, when
 test('whoever becomes a contact later waits for a word, also when he was one before', async () => {
   const [boris, vera] = ['boris', 'vera'].map((name) => ({ jid: `${name}@kavinta.test`, name, subscription: 'both' }))
   const { setContacts, removeContacts } = useSession.getState()
-  undo.push(forgetContacts.connect(forgetViewers))
+  undo.push(formerContactHearers.join(forgetViewers))
   const seenBy = async (latitude: number) => {
     gps.moveTo({ latitude, longitude: 30 })
     await later(5000)
