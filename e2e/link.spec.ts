@@ -143,4 +143,11 @@ test('someone is linked by a picture of the code, asks, sees, controls, and is s
   await expect(computer.getByText(`Доверенный сеанс · ${anna.name}`)).toBeVisible()
   await button(computer, 'Остановить').click()
   await expect(phone.locator('video')).toHaveCount(0)
+
+  // Once stopped she must ask, and without the link she can't even do that.
+  await button(phone, 'Подключиться').click()
+  await expect(button(computer, 'Разрешить просмотр')).toBeVisible()
+  await button(computer, 'Закрыть ему доступ').click()
+  await expect(computer.getByText(/^Доступ закрыт/)).toBeVisible()
+  await expect(button(computer, 'Разрешить просмотр')).toHaveCount(0)
 })

@@ -1,3 +1,4 @@
+import { showToast } from '@/core/notify/toast'
 import { isLinkIdConflicted, findLinkCard } from '@/link/book/deviceBook'
 import { normalizeDeviceNumber, padDeviceNumber } from '@/link/device/deviceNumber'
 import { isLinkPin } from '@/link/device/pinHash'
@@ -62,13 +63,17 @@ export function connectByNumber(typed: string, password: string, win: boolean, r
   setLinkSession({ phase: 'seek', caller: true, win, note: 'Ищем этот номер среди своих.' })
   const isCurrent = captureWork()
   const seeks = () => isCurrent() && getLinkSession().phase === 'seek'
-  const timer = setTimeout(() => {
-    if (seeks()) goIdle('Компьютер не ответил. Проверьте номер, связь и привязку устройств в Линке.', { win })
-  }, ANSWER_WAIT_MS)
+  const fail = (text: string) => {
+    if (!seeks()) return
+    goIdle(text, { win })
+    if (win) showToast(text) // on a phone the page's own line is out of sight
+  }
+  const silence = 'Компьютер не ответил. Проверьте номер, связь и привязку устройств в Линке.'
+  const timer = setTimeout(fail, ANSWER_WAIT_MS, silence)
   whileSessionRuns('find', () => clearTimeout(timer))
   watchLinkPair(holder)
   void sendFinds(findRoutes(holder), sid, number).then((sent) => {
-    if (!sent && seeks()) goIdle('Не удалось отправить запрос Линка. Проверьте связь устройств.', { win })
+    if (!sent) fail('Не удалось отправить запрос Линка. Проверьте связь устройств.')
   })
   return null
 }
