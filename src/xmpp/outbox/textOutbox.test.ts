@@ -298,6 +298,26 @@ test('who deletes a chat still has his deletions sent', () => {
   expect(outbox.items()).toMatchObject([{ change: { kind: 'retract', targetId: 'm2' } }])
 })
 
+test('thousands of deletions are encrypted a few at a time, and a text goes between them', async () => {
+  let ahead = 0
+  let most = 0
+  start({
+    async transmit(item, mark) {
+      most = Math.max(most, ++ahead)
+      await new Promise((resolve) => setTimeout(resolve))
+      if (await mark(() => true)) sent.push(item.id)
+      ahead--
+    },
+  })
+  const ids = Array.from({ length: 100 }, (_, n) => `old${n}`)
+  outbox.retract('bob@a.test', ids, 1)
+  outbox.enqueue(text('m2'))
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(sent).toHaveLength(101)
+  expect(sent.indexOf('m2')).toBeLessThan(20)
+  expect(most).toBeLessThan(20)
+})
+
 test('what earlier versions stored about a wait is read', () => {
   const stored = [
     text('m1', { awaitingTrust: true } as object),

@@ -15,18 +15,28 @@ export interface TurnHooks {
 }
 
 /**
+ * Whoever deletes thousands of messages encrypts few of them ahead: a text would wait behind all, and after a broken line
+ * the others can't read what skips more than 2,000 keys.
+ */
+const CHANGES_AT_ONCE = 8
+
+/**
  * Decides which message is sent next. A chat's messages go one after the other, each once it is due, and no chat waits
  * for another: only writing to the connection is done for one message at a time.
  */
 export function textTurns(hooks: TurnHooks) {
   /** Chats whose messages are being sent, by account and chat; changes by message. */
   const served = new Map<string, Promise<void>>()
+  /** Those of them that are changes. */
+  const servedChanges = new Set<string>()
   /** One at a time, so that a message that makes the server close the connection takes no other along. */
   const onTheLine = taskQueue()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const keyOf = (chat: string) => `${hooks.account()} ${chat}`
   const due = () => hooks.next().filter(({ nextAt }) => nextAt <= hooks.now())
+  const mayBegin = (item: OutboxItem) =>
+    !served.has(keyOf(laneOf(item))) && (!item.change || servedChanges.size < CHANGES_AT_ONCE)
 
   async function serve(lane: string, key: string): Promise<void> {
     const owner = hooks.account()
@@ -38,6 +48,7 @@ export function textTurns(hooks: TurnHooks) {
         await hooks.attempt(item)
       }
     } finally {
+      servedChanges.delete(key)
       served.delete(key) // in the same step as the last look: messages queued from now on start a new loop
       wakeForNext()
     }
@@ -46,7 +57,7 @@ export function textTurns(hooks: TurnHooks) {
   function wakeForNext(): void {
     clearTimeout(timer)
     if (!hooks.online()) return
-    const waiting = hooks.next().filter((item) => !served.has(keyOf(laneOf(item))))
+    const waiting = hooks.next().filter(mayBegin)
     const next = Math.min(...waiting.map(({ nextAt }) => nextAt))
     if (Number.isFinite(next)) timer = setTimeout(() => void begin(), Math.max(0, next - hooks.now()))
   }
@@ -54,14 +65,16 @@ export function textTurns(hooks: TurnHooks) {
   /** Sends what is due. Settles once nothing more is: in that chat, or in all of them. */
   async function begin(chat?: string): Promise<void> {
     while (hooks.reading()) await hooks.reading()
-    for (const lane of hooks.online() ? due().map(laneOf) : []) {
+    for (const item of hooks.online() ? due() : []) {
+      if (!mayBegin(item)) continue
+      const lane = laneOf(item)
       const key = keyOf(lane)
+      if (item.change) servedChanges.add(key)
       // Noted before it starts, or anything that it triggers could start a second one.
-      if (!served.has(key))
-        served.set(
-          key,
-          Promise.resolve().then(() => serve(lane, key)),
-        )
+      served.set(
+        key,
+        Promise.resolve().then(() => serve(lane, key)),
+      )
     }
     wakeForNext()
     await (chat === undefined ? Promise.all(served.values()) : served.get(keyOf(chat)))
