@@ -140,7 +140,7 @@ function Content({ chat, message, words, onMore }: ContentProps) {
 
 /** One message, with everything that explains it or acts on it. */
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
-  const { chat, message, followUp, followed, found, selected, reacting, readersOpen, repair } = props
+  const { chat, message, followUp, followed, found, selected, reacting, readersOpen, repair, closed } = props
   const { id, mine, retracted } = message
   const { isRoom, absence, needsApproval, actions } = chat
   const change = useTextOutbox((outbox) => (mine ? outbox.changes[id] : undefined))
@@ -153,7 +153,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const state =
     held === 'trust' ? undefined : deliveryState(message, { isGroup: isRoom, absence, needsApproval, phase })
   const [length, setLength] = useState(SHOWN_AT_ONCE)
-  const words = retracted ? 'Сообщение удалено' : inPieces(wordsOf(message, chat.search, length))
+  const isShort = closed !== undefined && !closed.includes('reason')
+  const words = retracted ? 'Сообщение удалено' : isShort ? '🔒' : inPieces(wordsOf(message, chat.search, length))
   const showMore = message.body.length > length ? () => setLength(length + SHOWN_AT_ONCE) : undefined
   const classes = [
     'msg',
@@ -167,6 +168,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     selected && 'msg-selected',
     change?.change.kind === 'retract' && 'msg-leaving',
     reacting && 'msg-reacting',
+    isShort && 'msg-closed',
   ]
   return (
     <div
@@ -207,6 +209,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           chat={chat}
           message={message}
           repair={repair}
+          closed={closed}
           state={state}
           waitsForTrust={held === 'trust'}
           maySendPlain={held === 'plain'}

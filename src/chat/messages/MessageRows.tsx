@@ -1,5 +1,6 @@
-import { Fragment, memo, useEffect, useState } from 'react'
+import { Fragment, memo, useEffect, useMemo, useState } from 'react'
 import { dayLabel } from '@/chat/list/timeLabels'
+import { closedWords } from '@/chat/messages/closedRows'
 import { isFollowUp, startsNewDay } from '@/chat/messages/listModel'
 import { MessageRow } from '@/chat/messages/MessageRow'
 import { type Block, regroup } from '@/chat/messages/rowBlocks'
@@ -20,9 +21,11 @@ interface RowsView {
   readersKey: string | undefined
   /** The place above which messages are still being loaded. */
   gapAbove: number | undefined
+  /** By message key, as `closedWords` tells. */
+  closed: Readonly<Record<string, string>>
 }
 
-interface MessageRowsProps extends RowsView {
+interface MessageRowsProps extends Omit<RowsView, 'closed'> {
   messages: readonly ChatMessage[]
   /** The places between which they are drawn. */
   first: number
@@ -31,7 +34,8 @@ interface MessageRowsProps extends RowsView {
 
 /** The drawn rows with the lines between them, in blocks: thousands cost a frame or a key press no more than a few. */
 export function MessageRows({ messages, first, end, ...fields }: MessageRowsProps) {
-  const view = useSteadyRecord(fields)
+  const closed = useSteadyRecord(useMemo(() => closedWords(messages), [messages]))
+  const view = useSteadyRecord({ ...fields, closed })
   const [kept, keep] = useState<readonly Block[]>([])
   const blocks = regroup(kept, messages.slice(first, end))
   if (blocks !== kept) keep(blocks)
@@ -93,6 +97,7 @@ const RowBlock = memo(function RowBlock({ view, messages, before, after, growing
               reacting={key === view.reactingKey}
               readersOpen={key === view.readersKey}
               repair={message.omemoError ? view.repair : undefined}
+              closed={view.closed[key]}
             />
           </Fragment>
         )

@@ -1,15 +1,16 @@
 import type { MouseEvent, ReactNode } from 'react'
+import { isBeyondOurKeys } from '@/chat/messages/closedRows'
 import type { DeliveryState } from '@/chat/messages/deliveryState'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
 import { openContactCard, parseContactCard } from '@/chat/text/contactCard'
-import { CLOSED_HINTS, OMEMO_UI_HINT } from '@/core/protocol/omemoElements'
+import { CLOSED_HINTS } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { Button } from '@/look/controls/Button'
 import type { IconName } from '@/look/icons/Icon'
 import { recovery } from '@/xmpp/ports'
 
-type NoticeProps = Pick<MessageRowProps, 'chat' | 'message' | 'repair'> & {
+type NoticeProps = Pick<MessageRowProps, 'chat' | 'message' | 'repair' | 'closed'> & {
   state: DeliveryState | undefined
   /** The message waits until its recipient's devices are confirmed. */
   waitsForTrust: boolean
@@ -42,13 +43,13 @@ export function NoticeBlock({ note, icon, onPress, busy, children }: BlockProps)
 }
 
 /** How the repair of a received message goes; a button to ask once more when it got stuck. */
-function RecoveryHint({ chat, message, repair }: Pick<MessageRowProps, 'chat' | 'message' | 'repair'>) {
+function RecoveryHint({ chat, message, repair, closed }: Pick<NoticeProps, 'chat' | 'message' | 'repair' | 'closed'>) {
   if (message.body === CLOSED_HINTS.otherTab) return null
   const state = recovery.stateOf(message)
   const phase = repair?.phase ?? 'idle'
   const onItsWay = phase === 'ok' && state !== 'failed' && state !== 'expired'
   if (state === 'waiting' || phase === 'busy' || phase === 'waiting' || onItsWay)
-    return (
+    return closed?.includes('repair') ? (
       <p role="note">
         {state === 'waiting'
           ? 'Запрос сохранён. Ждём ответ устройства отправителя.'
@@ -58,7 +59,7 @@ function RecoveryHint({ chat, message, repair }: Pick<MessageRowProps, 'chat' | 
               ? 'Ожидаем подключения или повторной попытки. Ничего нажимать не нужно.'
               : 'Налаживаем шифрование…'}
       </p>
-    )
+    ) : null
   const request = repair?.requests.get(message.id)
   const busy = request === 'busy'
   return (
@@ -81,16 +82,11 @@ function ContactCardButton({ message }: { message: ChatMessage }) {
   )
 }
 
-/** Most are older than this device: another one of the account may have them open. */
-const isBeyondOurKeys = ({ body }: ChatMessage) =>
-  body === CLOSED_HINTS.lost || body === CLOSED_HINTS.deviceUnconfirmed || body === OMEMO_UI_HINT
-
 /** What stands under a bubble to explain or mend the message. */
-export function RowNotices({ chat, message, repair, state, waitsForTrust, maySendPlain }: NoticeProps) {
+export function RowNotices({ chat, message, repair, closed, state, waitsForTrust, maySendPlain }: NoticeProps) {
   const { peer, isRoom, selecting, actions, onTrustRequired, onOmemoHelp } = chat
   if (message.retracted) return null
   const { mine, omemoError } = message
-  const isOld = omemoError && isBeyondOurKeys(message)
   const held = state === 'reader' ? 'Сообщение ждёт собеседника' : 'Шифрование пока недоступно'
   // Whose devices wait for a word: in a group perhaps somebody with whom there is no chat.
   const author = isRoom ? message.expectedSender : peer
@@ -116,8 +112,8 @@ export function RowNotices({ chat, message, repair, state, waitsForTrust, maySen
           Отправить без шифрования
         </NoticeBlock>
       )}
-      {omemoError && !mine && !isRoom && <RecoveryHint chat={chat} message={message} repair={repair} />}
-      {isOld && (
+      {omemoError && !mine && !isRoom && <RecoveryHint {...{ chat, message, repair, closed }} />}
+      {closed?.includes('history') && (
         <NoticeBlock icon="archive" onPress={actions.receiveHistory}>
           Получить историю
         </NoticeBlock>
@@ -127,7 +123,7 @@ export function RowNotices({ chat, message, repair, state, waitsForTrust, maySen
           Посмотреть процесс
         </NoticeBlock>
       )}
-      {omemoError && !isOld && mine && !isRoom && (
+      {omemoError && !isBeyondOurKeys(message) && mine && !isRoom && (
         <NoticeBlock icon="settings" onPress={openEncryptionSettings}>
           Свои устройства
         </NoticeBlock>

@@ -85,4 +85,6 @@ export interface MessageRowProps {
   readersOpen: boolean
   /** Only for a message that couldn't be decrypted. */
   repair?: RepairView
+  /** What is said there of such a message, as `closedWords` tells. */
+  closed?: string
 }
