@@ -4,13 +4,17 @@ import { userErrorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { showFailure } from '@/core/notify/showFailure'
 import { loadPart } from '@/core/partMissing'
+import { contactByJid } from '@/core/session/contactList'
+import { useSession } from '@/core/session/sessionStore'
+import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 
-/** In the header of a group's chat, while the user isn't in its call. */
+/** In the header of a group's chat, while the user isn't in its call. It stands out while somebody else is. */
 export const JoinGroupCall = ({ room }: { room: string }) => <JoinButton key={room} room={room} />
 
 function JoinButton({ room }: { room: string }) {
   const isIn = useGroupCall(({ call }) => sameBareJid(call?.room, room))
+  const isGoing = useSession(({ contacts }) => Boolean(contactByJid(contacts, room)?.callNicks?.length))
   const [wish, setWish] = useState<AbortController>()
   // Whoever leaves the chat wants to be heard there no more.
   useEffect(() => () => wish?.abort(), [wish])
@@ -30,14 +34,14 @@ function JoinButton({ room }: { room: string }) {
     if (!wish) void join()
     else if (detail < 2) setWish(undefined) // a double click is one press
   }
-  return (
-    !isIn && (
-      <IconButton
-        icon={wish ? 'phone-off' : 'phone'}
-        danger={wish !== undefined}
-        label={wish ? 'Входим в звонок. Отменить' : 'Войти в звонок'}
-        onClick={press}
-      />
-    )
+  if (isIn) return null
+  const icon = wish ? 'phone-off' : 'phone'
+  const label = wish ? 'Входим в звонок. Отменить' : 'Войти в звонок'
+  return isGoing ? (
+    <Button small kind={wish ? 'danger' : 'filled'} icon={icon} aria-label={label} onClick={press}>
+      {wish ? 'Отменить' : label}
+    </Button>
+  ) : (
+    <IconButton icon={icon} danger={wish !== undefined} label={label} onClick={press} />
   )
 }
