@@ -69,8 +69,12 @@ test('what a friend wrote to a lost phone opens on the new one once she confirme
   const phone = await boris.opens({ viewport: { width: 390, height: 844 } })
   await chatWith(phone, boris, anna)
   const rows = phone.getByRole('log').getByRole('article')
-  const asked = rows.filter({ hasText: 'Запрос сохранён' })
-  await expect(asked).toHaveCount(texts.length)
+  /** They are asked for from the oldest on, and it is said once for all. */
+  const asked = async () => {
+    await expect(rows.filter({ hasText: '🔒' })).toHaveCount(texts.length + 1)
+    await expect(rows.filter({ hasText: 'Запрос сохранён' })).toHaveCount(1)
+  }
+  await asked()
   await write(phone, 'У меня новый телефон')
   await confirmDevices(phone)
   const reload = async () => {
@@ -78,7 +82,7 @@ test('what a friend wrote to a lost phone opens on the new one once she confirme
     await phone.getByRole('button', { name: anna.name }).first().click()
   }
   await reload()
-  await expect(asked).toHaveCount(texts.length)
+  await asked()
 
   const unread = here.getByText('Там вас не прочитают, пока вы не сверите отпечаток')
   await expect(unread).toBeVisible()

@@ -35,7 +35,7 @@ export function RecordButton({ place, press, disabled, mode, onMode }: RecordBut
     else {
       onMode(video ? 'voice' : 'video')
       hapticLight()
-      showToast('Удерживайте, чтобы записать')
+      showToast('Удерживайте, чтобы записать', { brief: true })
     }
   }
 

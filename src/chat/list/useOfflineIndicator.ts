@@ -14,9 +14,12 @@ function watchNetwork(changed: () => void): () => void {
   }
 }
 
+/** False as soon as the browser knows that nothing leads out; the session notices later. */
+export const useNetwork = (): boolean => useSyncExternalStore(watchNetwork, () => navigator.onLine !== false)
+
 /** Whether a lost connection is to be reported: at once without a network, else when it doesn't come back soon. */
 export function useOfflineIndicator(conn: ConnectionState): boolean {
-  const hasNetwork = useSyncExternalStore(watchNetwork, () => navigator.onLine !== false)
+  const hasNetwork = useNetwork()
   const online = conn === 'online'
   const wasOnline = useRef(false)
   const [due, setDue] = useState(false)

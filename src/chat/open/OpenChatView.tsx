@@ -4,6 +4,7 @@ import { Composer } from '@/chat/composer/Composer'
 import { ChatHeaderTitle } from '@/chat/list/ChatHeaderTitle'
 import { SavedChatNotice } from '@/chat/list/SavedChatNotice'
 import { MessageList } from '@/chat/messages/MessageList'
+import { useNetwork } from '@/chat/list/useOfflineIndicator'
 import type { MessageHelp } from '@/chat/messages/rowContract'
 import { ChatHeaderButtons } from '@/chat/open/ChatHeaderButtons'
 import { ChatSearchBar } from '@/chat/open/ChatSearchBar'
@@ -42,7 +43,8 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
   const messages = useSession((session) => session.messages[conversationKey(account, peer)] ?? NO_MESSAGES)
   const name = useChatPrefs((prefs) => prefs.displayName(contact, account))
   const allowed = useAllowedPeople(account, peer)
-  const conn = useSession((session) => session.conn)
+  const known = useSession((session) => session.conn)
+  const conn = useNetwork() ? known : 'offline'
   const searchOpen = useChatScreen((screen) => screen.chatSearchOpen)
   const membersOpen = useChatScreen((screen) => screen.membersOpen) && isRoom(contact)
   const search = useChatSearch(account, peer, messages)

@@ -5,10 +5,13 @@ import { toastsChanged } from '@/core/ports'
 export interface ToastOptions {
   /** Stays until it is closed or newer toasts push it out. */
   sticky?: boolean
+  /** Says how something is done: gone before the user is elsewhere. */
+  brief?: boolean
   action?: { label: string; onClick: () => void }
 }
 
 export const TOAST_DURATION_MS = 8000
+const BRIEF_MS = 3000
 const LEAVING_MS = 220
 const MAX_TOASTS = 4
 
@@ -49,7 +52,7 @@ function afterSeen(duration: number, tell: () => void): void {
 }
 
 /** Shows a short notice that doesn't block anything. */
-export function showToast(text: string, { sticky = false, action }: ToastOptions = {}): void {
+export function showToast(text: string, { sticky = false, brief = false, action }: ToastOptions = {}): void {
   const shown = text.trim() || 'Ошибка'
   log.info('ui', 'toast', { text: shown.slice(0, 200), sticky })
 
@@ -96,7 +99,7 @@ export function showToast(text: string, { sticky = false, action }: ToastOptions
   parent.append(toast)
   for (const old of [...parent.querySelectorAll(':scope > .toast')].slice(0, -MAX_TOASTS)) old.remove()
   toastsChanged()
-  if (!sticky) afterSeen(TOAST_DURATION_MS, leave)
+  if (!sticky) afterSeen(brief ? BRIEF_MS : TOAST_DURATION_MS, leave)
 }
 
 /** What they say, and what their buttons do, was for whoever was signed in. */
