@@ -34,6 +34,14 @@ test('old texts of somebody who was put out don’t bring him back, new ones do'
   expect(people()).toEqual({ [eva]: 'met' })
 })
 
+test('whoever was refused, put out and let in again is still refused', () => {
+  for (const jid of [boris, clara]) refuseInRoom(me, room, [jid])
+  addRoomRecipient(me, room, boris)
+  forgetInRoom(me, room, [boris, clara])
+  for (const jid of [boris, clara]) meetInRoom(me, room, jid)
+  expect(people()).toEqual({ [boris]: 'met', [clara]: 'refused' })
+})
+
 test.each([
   { isOld: false, kept: 'refused' },
   { isOld: true, kept: 'allowed' },

@@ -74,9 +74,10 @@ export function refuseInRoom(account: string, room: string, jids: readonly strin
   )
 }
 
-/** The room put these people out. */
+/** The room put these people out. Who may come back finds a "no" as it was. */
 export function forgetInRoom(account: string, room: string, jids: readonly string[]): void {
-  const gone = jids.map(bareJid)
+  const known = roomPeople(account, room)
+  const gone = jids.map(bareJid).filter((jid) => known.get(jid) !== 'refused')
   const others = loadOthers(account, room)
   if (gone.some((jid) => others.get(jid) !== 'gone')) {
     for (const jid of gone) others.set(jid, 'gone')
