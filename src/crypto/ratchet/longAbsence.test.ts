@@ -97,7 +97,7 @@ test('who looked at a friend’s place for a moment each day can read what she w
   const [anna, boris] = await afterWeeksOfPlaces(() => true)
   expect(await boris.read(anna, await seals(anna, boris, 'text'))).toBe('text')
   const { [`session:${anna.jid}.${anna.deviceId}`]: record } = await boris.ask({ op: 'dumpSnapshot' })
-  expect(Object.keys((JSON.parse(String(record)) as { sessions: object }).sessions).length).toBeLessThan(12)
+  expect(Object.keys((JSON.parse(String(record)) as { sessions: object }).sessions).length).toBeLessThan(8)
 })
 
 test.each([false, true])('who saw her place weeks ago can write to her, or call (%s)', async (passing) => {

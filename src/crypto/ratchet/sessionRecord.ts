@@ -65,12 +65,12 @@ const SESSION_LIMIT = 40
  */
 const UNANSWERED_LIMIT = 20
 /**
- * Of closed sessions that the other side began in passing. It goes on in the last one alone; whoever looks at a friend's
- * place for a moment each day would fill all room with them and their skipped keys, and lose the texts' session.
+ * Of closed sessions that the other side began in passing. It goes on in the last one alone, and whoever looks at a
+ * friend's place now and then gets another one each time, with up to 900 skipped keys.
  */
-const PASSED_LIMIT = 8
-/** Places on the road fill five sessions in that time, and both sides still have them. */
-const REMEMBERED_MS = 2 * 60 * 60 * 1000
+const PASSED_LIMIT = 4
+/** On the road, places fill two or three sessions in that time: both sides still have them. */
+const REMEMBERED_MS = 60 * 60 * 1000
 const OLD_RATCHET_LIMIT = 10
 /**
  * Beyond the usual limit, chains are kept while they hold keys of messages that haven't come: a group's missed messages
