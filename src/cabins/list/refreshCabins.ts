@@ -18,7 +18,7 @@ import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession, type SameConnection } from '@/xmpp/client/captureSession'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
-import { mucRoomExists } from '@/xmpp/rooms/createRoom'
+import { mucRoomExists } from '@/xmpp/rooms/lastingRooms'
 import { isCircleCabin } from '@/xmpp/rooms/roomJid'
 
 const MOST_AT_ONCE = 8

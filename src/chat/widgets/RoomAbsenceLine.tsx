@@ -6,6 +6,7 @@ import { messagesWith } from '@/core/session/storedMessages'
 import { Button } from '@/look/controls/Button'
 import { Icon } from '@/look/icons/Icon'
 import { enterAgain } from '@/xmpp/rooms/bookmarks'
+import { forgetLasting } from '@/xmpp/rooms/lastingRooms'
 import './widgets.css'
 
 const TEXTS: Record<RoomAbsence, string> = {
@@ -16,6 +17,7 @@ const TEXTS: Record<RoomAbsence, string> = {
   'nick-taken': 'Вы сейчас не в группе.',
   gone: 'Вы сейчас не в группе.',
   ended: 'Владелец закрыл группу.',
+  missing: 'На сервере этой группы больше нет.',
 }
 
 /** Its archive went with the group: a browser that keeps no history of its own shows the texts only this once. */
@@ -27,9 +29,11 @@ function whatIsLeft(room: string): string {
 /** Says above the composer why nothing leaves, and offers the way back in. */
 export function RoomAbsenceLine({ room, reason }: { room: Contact; reason: RoomAbsence }) {
   const [entering, setEntering] = useState(false)
+  const isMissing = reason === 'missing'
 
   async function enter(): Promise<void> {
     setEntering(true)
+    if (isMissing) forgetLasting(room.jid)
     try {
       await enterAgain(room)
     } catch {
@@ -42,10 +46,10 @@ export function RoomAbsenceLine({ room, reason }: { room: Contact; reason: RoomA
   return (
     <div className="composer-gate" role="status">
       <Icon name="warning" size={18} />
-      <span>{TEXTS[reason] + (reason === 'ended' ? whatIsLeft(room.jid) : '')}</span>
+      <span>{TEXTS[reason] + (reason === 'ended' || isMissing ? whatIsLeft(room.jid) : '')}</span>
       {reason !== 'ended' && (
         <Button busy={entering} disabled={entering} onClick={() => void enter()}>
-          Войти снова
+          {isMissing ? 'Создать заново' : 'Войти снова'}
         </Button>
       )}
     </div>

@@ -8,8 +8,19 @@ export interface MucMember {
   affiliation: string
 }
 
-/** Why the user isn't in a room that he wants to be in. */
-export type RoomAbsence = 'removed' | 'banned' | 'members-only' | 'password' | 'nick-taken' | 'gone' | 'ended'
+/**
+ * Why the user isn't in a room that he wants to be in. "missing": the server has none of that name, because its owner
+ * ended it meanwhile, or because the server lost a day.
+ */
+export type RoomAbsence =
+  | 'removed'
+  | 'banned'
+  | 'members-only'
+  | 'password'
+  | 'nick-taken'
+  | 'gone'
+  | 'ended'
+  | 'missing'
 
 export interface TroubledVoiceLink {
   nick: string

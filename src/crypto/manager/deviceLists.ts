@@ -186,7 +186,7 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
   }
   let failure: unknown
   const refuse = () => {
-    markUnreadable(peer, isRefusal(failure))
+    markUnreadable(peer, isRefusal(failure) || isItemNotFound(failure))
     return verify ? [] : knownDeviceIds(peer)
   }
   let reply: Element | undefined
@@ -205,13 +205,22 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
     const { ids, complete } = readDeviceList(itemContent(reply, 'list'))
     return verify && !complete ? refuse() : accept(bounded(peer, ids))
   }
-  if (isItemNotFound(failure)) {
+  if (isItemNotFound(failure) && !isStranger(peer)) {
     log.info('omemo', 'узла devicelist ещё нет – считаем список пустым', { jid: peer })
     return accept([])
   }
   const timedOut = failure instanceof TookTooLong
   log.warn('omemo', timedOut ? 'fetch device list timeout' : 'fetch device list failed', { jid: peer, err: failure })
   return refuse()
+}
+
+/**
+ * Who hasn't accepted us, or doesn't exist. Newer servers say that he has no keys, as they do of a contact who never
+ * signed in; older ones refuse to answer.
+ */
+function isStranger(peer: string): boolean {
+  const { subscription } = contactOf(peer) ?? {}
+  return peer !== omemo.account && subscription !== 'to' && subscription !== 'both'
 }
 
 const REFUSALS = [

@@ -11,7 +11,7 @@ import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { openRooms, useShell } from '@/shell/main/shellStore'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { mucRoomExists } from '@/xmpp/rooms/createRoom'
+import { mucRoomExists } from '@/xmpp/rooms/lastingRooms'
 import { isCircleCabin } from '@/xmpp/rooms/roomJid'
 
 /** The message whose invitation is being followed. */

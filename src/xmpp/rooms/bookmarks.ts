@@ -16,6 +16,7 @@ import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClie
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
+import { isLasting, mucRoomExists } from '@/xmpp/rooms/lastingRooms'
 import { kindOfBookmarked } from '@/xmpp/rooms/madeChannels'
 import { nickFromJid } from '@/xmpp/rooms/roomJid'
 import { keepNames } from '@/xmpp/roster/keptNames'
@@ -123,8 +124,18 @@ async function enterBookmarked({ jid, autojoin, nick }: Bookmark): Promise<void>
 function noteLeftGroups(): void {
   const { contacts, setMucAbsence } = useSession.getState()
   for (const contact of contacts)
-    if (isRoom(contact) && isChat(contact) && !contact.mucJoined && !contact.mucAbsence)
-      setMucAbsence(contact.jid, useChatPrefs.getState().get(contact.jid).ended ? 'ended' : 'gone')
+    if (isRoom(contact) && isChat(contact) && !contact.mucJoined && !contact.mucAbsence) {
+      const hasEnded = useChatPrefs.getState().get(contact.jid).ended
+      setMucAbsence(contact.jid, hasEnded ? 'ended' : 'gone')
+      if (!hasEnded && isLasting(contact.jid)) void noteMissing(contact.jid)
+    }
+}
+
+async function noteMissing(room: string): Promise<void> {
+  const { sameConnection } = captureSession()
+  const isMissing = (await mucRoomExists(room)) === false
+  if (isMissing && sameConnection() && contactOf(room)?.mucAbsence === 'gone')
+    useSession.getState().setMucAbsence(room, 'missing')
 }
 
 /** Lists the account's rooms and joins those whose bookmark says so. */

@@ -1,5 +1,4 @@
 import { confirmAction } from '@/core/ask/confirm'
-import { conditionOf } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid, localPartOf } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -13,7 +12,7 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { enterAgain, upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
-import { forgetLasting, roomFeatures } from '@/xmpp/rooms/lastingRooms'
+import { forgetLasting, mucRoomExists } from '@/xmpp/rooms/lastingRooms'
 import { rememberRoomKind } from '@/xmpp/rooms/madeChannels'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
 import { mucCreated } from '@/xmpp/rooms/roomState'
@@ -116,18 +115,4 @@ export async function createMucRoom(typedName: string, kind: 'group' | 'channel'
   const title = contactOf(room)?.name ?? name
   await upsertBookmark(room, title, true).catch((error: unknown) => log.warn('room', 'bookmark save failed', { error }))
   return room
-}
-
-const GONE = ['item-not-found', 'gone']
-
-export const mucRoomIsGone = (error: unknown): boolean => GONE.includes(conditionOf(error))
-
-/** Null when the server gave no answer. */
-export async function mucRoomExists(room: string): Promise<boolean | null> {
-  try {
-    await roomFeatures(room)
-    return true
-  } catch (error) {
-    return mucRoomIsGone(error) ? false : null
-  }
 }

@@ -1,4 +1,5 @@
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { conditionOf } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -21,6 +22,20 @@ export async function roomFeatures(jid: string): Promise<ReadonlySet<string | un
   const answer = await whileConnected(client, client.iqCaller.request(request), 'Not connected')
   const features = answer.getChild('query', NS.DISCO_INFO)?.getChildren('feature') ?? []
   return new Set(features.map(({ attrs }) => attrs.var))
+}
+
+const GONE = ['item-not-found', 'gone']
+
+export const mucRoomIsGone = (error: unknown): boolean => GONE.includes(conditionOf(error))
+
+/** Null when the server gave no answer. */
+export async function mucRoomExists(room: string): Promise<boolean | null> {
+  try {
+    await roomFeatures(room)
+    return true
+  } catch (error) {
+    return mucRoomIsGone(error) ? false : null
+  }
 }
 
 /** Asked once for each room. */

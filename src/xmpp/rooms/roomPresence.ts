@@ -95,11 +95,11 @@ function readRoomPresence(presence: Element): RoomPresence | undefined {
   }
 }
 
-/** Coming back into a group that its owner ended meanwhile makes it anew, empty. */
+/** Coming back into a group that the server no longer has makes it anew, empty. */
 function onMadeAgain(room: string): void {
-  log.info('room', 'the group had ended – removing the empty one', { room })
+  log.info('room', 'the group is gone – removing the empty one', { room })
   noteMucLeft(room)
-  noteAbsence(room, 'ended')
+  noteAbsence(room, 'missing')
   destroyRoom(room).catch((error: unknown) => log.warn('room', 'empty group not removed', { room, error }))
 }
 

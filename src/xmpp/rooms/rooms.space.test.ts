@@ -9,7 +9,8 @@ import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { eventTakers } from '@/xmpp/ports'
 import { followBookmarks, loadBookmarksAndJoin, removeBookmark, upsertBookmark } from '@/xmpp/rooms/bookmarks'
-import { createMucRoom, mucRoomExists } from '@/xmpp/rooms/createRoom'
+import { createMucRoom } from '@/xmpp/rooms/createRoom'
+import { mucRoomExists } from '@/xmpp/rooms/lastingRooms'
 import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
@@ -162,9 +163,12 @@ test('whoever was away when his group ended learns it, instead of making an empt
   await owner.client.iqCaller.set(xml('query', { xmlns: NS.MUC_OWNER }, xml('destroy')), room)
 
   await connectXmpp(account)
-  await vi.waitFor(() => expect(presenceIn(room)).toEqual([false, 'ended']))
+  await vi.waitFor(() => expect(presenceIn(room)).toEqual([false, 'missing']))
   await vi.waitFor(async () => expect(await mucRoomExists(room)).toBe(false))
   await removeBookmark(room) // the program does so itself; this waits for it
+  useSession.getState().setMucAbsence(room, undefined) // as after a restart
+  await loadBookmarksAndJoin()
+  await vi.waitFor(() => expect(presenceIn(room)).toEqual([false, 'missing']))
 
   await createMucRoom(name)
   await vi.waitFor(() => expect(presenceIn(room)).toEqual([true, undefined]))
