@@ -211,3 +211,12 @@ test('new texts stand below those that the server has lost', async () => {
   await catchUpArchive()
   expect(bodies()).toEqual(['old', 'lost', 'new'])
 })
+
+test('what came while one was away counts, also after the clock of the server was set back by an hour', async () => {
+  archive.messages = [text('known')]
+  await catchUpArchive()
+  const anHourEarlier = new Date(Date.parse(archive.stampOf(0)) - 3_600_000).toISOString()
+  archive.stampOf = () => anHourEarlier
+  archive.messages.push(text('new'))
+  expect(await catchUpArchive()).toMatchObject({ added: 1, unread: 1 })
+})

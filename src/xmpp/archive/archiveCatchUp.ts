@@ -115,6 +115,8 @@ interface Run {
   owner: ArchiveOwner
   /** The sync point before the catch-up; without one nothing counts as unread. */
   before: ArchiveSyncPoint | undefined
+  /** It reads on from that very point: all of it is later, also where the server's clock was set back since. */
+  readsOn: boolean
   preserveSessions: boolean
   clock: ArchiveClock
   places: ForwardPlaces
@@ -150,8 +152,11 @@ type Shown = Extract<Reading, { kind: 'text' | 'known' }>
 const isShown = (reading: Reading): reading is Shown => reading.kind === 'text' || reading.kind === 'known'
 
 /** Whether it came since the last catch-up, and not live. */
-const isNews = ({ before }: Run, news: ReadonlySet<string>, { archiveId, ts }: { archiveId: string; ts: number }) =>
-  before !== undefined && news.has(archiveId) && ts + SECOND_MS > (before.lastTs ?? 0)
+const isNews = (
+  { before, readsOn }: Run,
+  news: ReadonlySet<string>,
+  { archiveId, ts }: { archiveId: string; ts: number },
+) => before !== undefined && news.has(archiveId) && (readsOn || ts + SECOND_MS > (before.lastTs ?? 0))
 
 /** Stores one message; an edit or a retraction waits for the end of its page. */
 function takeItem(run: Run, { item, reading }: ReadItem, news: ReadonlySet<string>): ArchivedAction | undefined {
@@ -291,6 +296,7 @@ async function runArchiveCatchUp(
     owner,
     before,
     lost,
+    readsOn: cursor !== undefined && cursor === before?.lastId,
     preserveSessions: restarting,
     clock: createArchiveClock(),
     places: createForwardPlaces(account, begins),
@@ -330,6 +336,7 @@ async function runArchiveCatchUp(
       owner.check()
       if (cursor && run.result.pages === 0 && isUnknownCursor(error)) {
         cursor = undefined
+        run.readsOn = false
         restarting = run.preserveSessions = true
         run.places = createForwardPlaces(account, Date.parse(start))
         lost.noteStart(Date.parse(start))

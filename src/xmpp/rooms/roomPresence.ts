@@ -70,8 +70,11 @@ function noteAbsence(room: string, reason: RoomAbsence | undefined): void {
   if (get(room).ended !== ended && (ended || !reason)) patch(room, { ended })
 }
 
-/** A group that was ended only answers that it doesn't exist. */
-const unknownAbsence = (room: string): RoomAbsence => (useChatPrefs.getState().get(room).ended ? 'ended' : 'gone')
+/** A group that was ended, or lost, only answers that it doesn't exist. */
+function unknownAbsence(room: string): RoomAbsence {
+  if (useChatPrefs.getState().get(room).ended) return 'ended'
+  return contactOf(room)?.mucAbsence === 'missing' ? 'missing' : 'gone'
+}
 
 function readRoomPresence(presence: Element): RoomPresence | undefined {
   const { from = '' } = presence.attrs
