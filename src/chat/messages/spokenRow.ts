@@ -4,7 +4,7 @@ import type { RowChat } from '@/chat/messages/rowContract'
 import { localPart } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { contentPreview } from '@/core/session/messagePreview'
-import { shortAuthor } from '@/core/session/roomAuthor'
+import { namedAuthor } from '@/core/session/roomAuthor'
 
 /** A longer one is read in its own text. */
 const SPOKEN_LETTERS = 1000
@@ -19,7 +19,7 @@ function saidIn(message: ChatMessage): string {
 /** What a screen reader says at a message: who said what, when, and how far it got. */
 export function spokenRow({ peerName }: RowChat, message: ChatMessage, state: DeliveryState | undefined): string {
   const { mine, mucNick, from, ts } = message
-  const author = mine ? 'Вы' : mucNick ? shortAuthor(message) : peerName || localPart(from)
+  const author = mine ? 'Вы' : mucNick ? namedAuthor(message) : peerName || localPart(from)
   return [`${author}: ${saidIn(message)}`, formatHourMinute(ts), state && deliveryStateTexts[state]]
     .filter(Boolean)
     .join(', ')

@@ -1,6 +1,6 @@
 import { isHiddenMessage } from '@/core/protocol/hiddenBody'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { shortAuthor } from '@/core/session/roomAuthor'
+import { namedAuthor } from '@/core/session/roomAuthor'
 
 const PREVIEW_LENGTH = 80
 
@@ -29,6 +29,6 @@ export function messagePreviewText(message: ChatMessage): string {
   if (isHiddenMessage(message)) return ''
   if (message.retracted) return '🗑 Сообщение удалено'
   if (message.omemoError) return '🔒 Не удалось расшифровать'
-  const author = message.mine ? 'Вы: ' : message.mucNick ? `${shortAuthor(message)}: ` : ''
+  const author = message.mine ? 'Вы: ' : message.mucNick ? `${namedAuthor(message)}: ` : ''
   return author + contentPreview(message)
 }

@@ -1,3 +1,4 @@
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { DEFAULT_XMPP_DOMAIN } from '@/core/deployment'
 import { shownNick } from '@/core/incomingBounds'
 import { bareJid, jidDomain, localPart } from '@/core/jid'
@@ -31,3 +32,7 @@ export function shortAuthor(message: ChatMessage): string {
   if (jidDomain(writer) !== DEFAULT_XMPP_DOMAIN) return writer
   return isOwnName(nick, writer) ? nick : localPart(writer)
 }
+
+/** The same for the user alone: others mustn't read what he calls somebody. */
+export const namedAuthor = (message: ChatMessage): string =>
+  useChatPrefs.getState().get(writerOf(message) ?? '').nickname || shortAuthor(message)

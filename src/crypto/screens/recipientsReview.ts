@@ -8,7 +8,7 @@ import { useSession } from '@/core/session/sessionStore'
 import type { ApprovalMember } from '@/crypto/screens/GroupOmemoApprovalDialog'
 import { useReadingGaps, WHY_UNREAD } from '@/crypto/screens/readingGaps'
 import { refuseInRoom, roomPeople, roomPeopleChanged } from '@/crypto/trust/roomPeople'
-import { addRoomRecipient, loadRoomRecipients, MAX_RECIPIENTS, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
+import { addRoomRecipient, loadRoomRecipients, MAX_READERS, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { beginReview } from '@/xmpp/rooms/roomReview'
 
 /** The people of a room as they were shown to the user. */
@@ -37,7 +37,7 @@ function readersAmong(room: string, asked: ReturnType<typeof askedAbout>): strin
   const away = readers.filter((jid) => !present.includes(jid))
   return [
     ...readers.filter((jid) => present.includes(jid)),
-    ...away.slice(0, Math.max(0, MAX_RECIPIENTS - present.length)),
+    ...away.slice(0, Math.max(0, MAX_READERS - present.length)),
   ]
 }
 

@@ -2,7 +2,7 @@ import { keptItems } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 import { isRecord, parseJson } from '@/core/json'
 import { signal } from '@/core/signal'
-import { isBareJid, loadRoomRecipients, MAX_RECIPIENTS, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
+import { isBareJid, loadRoomRecipients, MAX_READERS, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 
 /*
  * Who belongs to a room: whoever wrote or read there. Groups have no lists of their members, and without this record
@@ -36,7 +36,7 @@ const loadOthers = (account: string, room: string): Others =>
 function store(account: string, room: string, people: Others): void {
   for (const word of ['met', 'gone']) {
     const such = [...people.keys()].filter((jid) => people.get(jid) === word)
-    for (const jid of such.slice(0, Math.max(0, such.length - MAX_RECIPIENTS))) people.delete(jid)
+    for (const jid of such.slice(0, Math.max(0, such.length - MAX_READERS))) people.delete(jid)
   }
   items.write(storageKey(account, room), JSON.stringify(Object.fromEntries(people)))
 }

@@ -3,7 +3,8 @@ import { bareJid } from '@/core/jid'
 import { keptItems } from '@/core/decisionCopy'
 import { parseJson } from '@/core/json'
 
-export const MAX_RECIPIENTS = 256
+/** Whom the user may let read him in one room: no family or club gets there. */
+export const MAX_READERS = 256
 const MAX_JID_LENGTH = 3071
 
 export const isBareJid = (jid: unknown): jid is string =>
@@ -23,7 +24,7 @@ const items = keptItems('tremzor.omemo.roomRecipients', PREFIX, (key) => {
 export function loadRoomRecipients(account: string, room: string): string[] {
   if (!isBareJid(bareJid(account)) || !isBareJid(bareJid(room))) return []
   const list = parseJson(items.read(storageKey(account, room)) ?? '')
-  return Array.isArray(list) && list.length <= MAX_RECIPIENTS && list.every(isBareJid) ? list : []
+  return Array.isArray(list) && list.length <= MAX_READERS && list.every(isBareJid) ? list : []
 }
 
 /** The members to whom nothing encrypted may go yet. */
@@ -40,7 +41,7 @@ export function isConfirmedRoomRecipient(account: string, room: string, jid: str
 export function saveRoomRecipients(account: string, room: string, recipients: readonly string[]): void {
   const list = distinctBare(recipients).toSorted()
   const valid = isBareJid(bareJid(account)) && isBareJid(bareJid(room)) && list.every(isBareJid)
-  if (!valid || list.length > MAX_RECIPIENTS) throw new Error('Не удалось проверить участников')
+  if (!valid || list.length > MAX_READERS) throw new Error('Не удалось проверить участников')
   const before = new Set(loadRoomRecipients(account, room))
   items.write(storageKey(account, room), JSON.stringify(list))
   announce('tremzor-room-recipients', {

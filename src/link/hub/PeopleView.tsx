@@ -1,4 +1,5 @@
 import { type ReactNode, type Ref, useState } from 'react'
+import { localPart } from '@/core/jid'
 import { formatDeviceNumber } from '@/link/device/deviceNumber'
 import type { LinkPersonRow } from '@/link/hub/hubLists'
 import { ComputerPasswordForm } from '@/link/hub/LinkedComputers'
@@ -98,7 +99,7 @@ function Person({
       <Row
         leading={<ProfileAvatar jid={jid} name={name} size={36} />}
         title={<b title={name}>{name}</b>}
-        detail={deviceInfo ?? hint}
+        detail={[name !== localPart(jid) && localPart(jid), deviceInfo ?? hint].filter(Boolean).join(' · ')}
         label={mainLabel(row)}
         selected={picked}
         disabled={busy && paired}
