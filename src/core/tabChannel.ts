@@ -4,7 +4,7 @@ import { signal } from '@/core/signal'
 type News = 'signed-out' | 'notes-written'
 
 let channel: BroadcastChannel | undefined
-const heard = signal<[news: News, account: string]>()
+const heard = signal<[news: News, account: string, saidAt?: number]>()
 
 /** Told of what another tab said. */
 export const onOtherTab = heard.subscribe
@@ -12,7 +12,7 @@ export const onOtherTab = heard.subscribe
 export function openTabChannel(): void {
   if (channel || typeof BroadcastChannel === 'undefined') return
   channel = new BroadcastChannel('tremzor')
-  channel.addEventListener('message', ({ data }: MessageEvent<[News, string]>) => heard.tell(...data))
+  channel.addEventListener('message', ({ data }: MessageEvent<[News, string, number?]>) => heard.tell(...data))
 }
 
-export const tellOtherTabs = (news: News, account: string): void => channel?.postMessage([news, account])
+export const tellOtherTabs = (news: News, account: string): void => channel?.postMessage([news, account, Date.now()])

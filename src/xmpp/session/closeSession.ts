@@ -63,10 +63,18 @@ function ownAccount(): string {
   return login ? accountJidOf(login.user, login.domain) : ''
 }
 
-/** Whoever leaves this computer leaves it in all tabs: the next one would find his chats and get his news. */
+/** Phones stop the tabs that nobody sees. */
+const SLEPT_MS = 30_000
+
+/**
+ * Whoever leaves this computer leaves it in all tabs: the next one would find his chats and get his news. A tab that
+ * slept loads anew instead: he may have come back meanwhile, and what he wrote since must still leave.
+ */
 export const followSignOuts = (): (() => void) =>
-  onOtherTab((news, account) => {
-    if (news === 'signed-out' && account === ownAccount()) void signOut()
+  onOtherTab((news, account, saidAt = Date.now()) => {
+    if (news !== 'signed-out' || account !== ownAccount()) return
+    if (Date.now() - saidAt > SLEPT_MS) location.reload()
+    else void signOut()
   })
 
 /** The user signs out. The login form then opens filled, and waits. */
