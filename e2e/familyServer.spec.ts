@@ -8,7 +8,7 @@ import { attach } from './support/files'
 import { allowWhoeverComes, enterGroup } from './support/groups'
 import { giveEars } from './support/hearing'
 import { expect, openProfile } from './support/journey'
-import { signInWithKeys } from './support/signIn'
+import { caughtUp, signInWithKeys } from './support/signIn'
 
 const test = base.extend<object, { server: FamilyServer }>({
   server: [
@@ -108,10 +108,26 @@ test('a family with a server of its own writes, shows photos, calls, and has a g
   await expect(his.getByText('2 / 10 в голосе')).toBeVisible() // once he has allowed her
   await hearEachOther(pages)
 
-  server.backUp()
-  await server.bringBack()
-  await her.reload() // a plain page reads everything back from the server
+  await her.reload()
   await her.getByRole('button', { name: boris.name }).first().click()
-  await expect(her.getByRole('log').getByText('Ужин в семь')).toBeVisible()
-  await expect(her.getByRole('log').locator('img[src^="blob:"]').first()).toBeVisible()
+  const hisBrowser = his.context()
+  await his.close()
+  server.backUp()
+  await write(her, 'Забери детей в пять')
+  await expect(her.getByRole('article').last().getByRole('img', { name: 'На сервере' })).toBeVisible()
+  await enterGroup(her, `Огород ${anna.name}`)
+  const isBack = caughtUp(her)
+  await server.bringBack() // that day is lost
+  await isBack
+  await her.getByRole('button', { name: 'Создать заново' }).click()
+  await expect(her.getByText('1 в группе')).toBeVisible()
+  await her.getByRole('button', { name: boris.name }).first().click()
+  await write(her, 'И купи хлеб')
+
+  const plainPage = await hisBrowser.newPage() // it reads everything back from the server
+  await plainPage.goto(`https://${familyDomain}`)
+  await plainPage.getByRole('button', { name: 'И купи хлеб' }).first().click()
+  const log = plainPage.getByRole('log')
+  await expect(log).toContainText(/Ужин в семь.*Забери детей в пять.*И купи хлеб/s)
+  await expect(log.locator('img[src^="blob:"]').first()).toBeVisible()
 })
