@@ -1,5 +1,5 @@
 import { perAccount } from '@/core/account/perAccount'
-import { keepItem } from '@/core/keptStorage'
+import { keepItemAnyway } from '@/core/keptStorage'
 import { parseItem } from '@/core/storedItem'
 import { linkOwner } from '@/link/session/linkAccount'
 
@@ -18,5 +18,5 @@ export function stopEntries(peer: string, stop: boolean): void {
   if (people.has(peer) === stop) return
   if (stop) people.add(peer)
   else people.delete(peer)
-  keepItem(itemOf(linkOwner()), people.size > 0 ? JSON.stringify([...people]) : null)
+  keepItemAnyway(itemOf(linkOwner()), JSON.stringify([...people])) // a full storage mustn't open the door again
 }
