@@ -52,7 +52,8 @@ export function watchLostTexts(account: string) {
     /** The archive is read from this time on. */
     noteStart: (ts: number): void => void (since = Math.min(since, ts)),
     noteRead(items: readonly ArchiveItem[]): void {
-      for (const { msg } of items) if (bareJid(msg.attrs.from) === account) taken.delete(messageStableId(msg))
+      for (const { msg, archiveId } of items)
+        if (bareJid(msg.attrs.from) === account) taken.delete(messageStableId(msg, { by: account, id: archiveId }))
     },
     /** The archive was read to its end. */
     async sendAgain(owner: ArchiveOwner): Promise<void> {
