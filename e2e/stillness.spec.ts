@@ -84,9 +84,9 @@ test('the dots of texts that wait step together, however late each was written',
   await write('Я уже здесь')
 
   const dots = page.locator('.delivery-slow')
-  await expect(dots).toHaveCount(2)
+  await expect(dots).toHaveCount(3) // the list of chats has one too
   const begun = () =>
     dots.evaluateAll((circles) => circles.map((circle) => circle.getAnimations().map(({ startTime }) => startTime)))
-  await expect.poll(begun).toEqual([[0], [0]])
+  await expect.poll(begun).toEqual([[0], [0], [0]])
   await expect.poll(() => moves(page, dots.first())).toBe(true)
 })
