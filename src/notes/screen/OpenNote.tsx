@@ -50,7 +50,7 @@ function Title({ note, onEnter }: { note: Note; onEnter: () => void }) {
   const titleEdit = useShown((state) => state.titleEdit)
   const renameMessage = useShown((state) => state.renameMessage)
   const nameNote = useShown((state) => state.nameNote)
-  const field = useRef<HTMLInputElement>(null)
+  const field = useRef<HTMLTextAreaElement>(null)
   const [edits, setEdits] = useState(0)
   useEffect(() => {
     if (nameNote !== note.id) return
@@ -60,8 +60,9 @@ function Title({ note, onEnter }: { note: Note; onEnter: () => void }) {
   }, [nameNote, note.id, workspace])
   return (
     <>
-      <input
+      <textarea
         key={edits}
+        rows={1}
         ref={field}
         className="notes-title"
         aria-label="Название заметки"
@@ -70,7 +71,10 @@ function Title({ note, onEnter }: { note: Note; onEnter: () => void }) {
         readOnly={blocked}
         value={titleEdit?.id === note.id ? titleEdit.value : note.title}
         onChange={({ target }) =>
-          workspace.show({ titleEdit: { id: note.id, value: target.value }, renameMessage: '' })
+          workspace.show({
+            titleEdit: { id: note.id, value: target.value.replace(/\s*\n\s*/g, ' ') },
+            renameMessage: '',
+          })
         }
         onBlur={({ target }) => {
           // Ctrl+Z in the text would take back the title first, unless its field is gone.
