@@ -213,6 +213,9 @@ export interface StoredCall {
   ts: number
 }
 
+/** Nobody calls for longer, the question for his microphone included: by then a device has answered, or none did. */
+export const LONGEST_CALL_MS = 90_000
+
 /** Told what the archive holds of calls that this device missed, and how far it is read: no time means to its end. */
 export const callsWhileAway = port((_stored: readonly StoredCall[], _readUpTo?: number): void => {})
 

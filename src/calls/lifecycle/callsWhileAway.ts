@@ -12,11 +12,9 @@ import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
-import type { StoredCall } from '@/xmpp/ports'
+import { LONGEST_CALL_MS, type StoredCall } from '@/xmpp/ports'
 
 const BODY = '📞 Вам звонили'
-/** Nobody calls for longer, the question for his microphone included: by then a device has answered, or none did. */
-const LONGEST_CALL_MS = 90_000
 /** And a browser that nobody looks at may ring on for as long before it notes the call itself. */
 const NOTED_WITHIN_MS = 150_000
 /** Who calls again at once has called once. */
@@ -39,7 +37,8 @@ function noteCall(call: Invitation): void {
   const { peer, ts, id } = call
   if (isDealtWith(call, LONGEST_CALL_MS) || isKnown(call)) return
   const place = placeOfArrival(messagesWith(peer), ts)
-  const isNoted = noteCallEvent(peer, 'missed', { body: BODY, ts, place, fromArchive: true })
+  const line = `callev-${ts}` // two tabs may note the same call
+  const isNoted = noteCallEvent(peer, 'missed', { id: line, body: BODY, ts, place, fromArchive: true })
   if (!isNoted || !countsAsUnread({ id, ts, mine: false }, useChatPrefs.getState().get(peer))) return
   useSession.getState().incrementUnread(peer)
   refreshAppBadge()

@@ -52,7 +52,7 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryInTurn } from '@/xmpp/history/localHistory'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
-import { callsWhileAway, encryption } from '@/xmpp/ports'
+import { callsWhileAway, encryption, LONGEST_CALL_MS } from '@/xmpp/ports'
 import { encryptedPayload, hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
 import { isStoredCall } from '@/xmpp/receiving/messageElement'
 import type { Reading } from '@/xmpp/receiving/parsedMessage'
@@ -215,6 +215,18 @@ function withPlaces(page: readonly ReadItem[], { account, places }: Run): ReadIt
 const openTogether = (items: readonly ArchiveItem[]): Promise<void> =>
   encryption.openTogether(items.map(({ msg }) => msg).filter(({ attrs }) => attrs.type !== 'groupchat'))
 
+/**
+ * Invitations that may still ring, by archive id. They are noted as missed only later, and a program that is closed
+ * before must read them again.
+ */
+const callsThatMayRing = (items: readonly ArchiveItem[], account: string): ReadonlySet<string> =>
+  new Set(
+    items.flatMap(({ msg, ts = 0, archiveId }) => {
+      const isOver = bareJid(msg.attrs.from) === account || ts + LONGEST_CALL_MS < serverNow()
+      return isStoredCall(msg) && !isOver ? [archiveId] : []
+    }),
+  )
+
 async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> {
   const { account, owner, progress, result } = run
   run.lost.noteRead(items)
@@ -225,7 +237,9 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   const page: ReadItem[] = []
   for (const item of items)
     page.push(await readItem(run, timedBy(run.clock, archivePeerOf(item.msg, account), item), defer))
-  const isIncoming = ({ item, reading }: ReadItem) => ('msg' in reading ? !reading.msg.mine : isStoredCall(item.msg))
+  const ringing = callsThatMayRing(items, account)
+  const isIncoming = ({ item, reading }: ReadItem) =>
+    'msg' in reading ? !reading.msg.mine : isStoredCall(item.msg) && !ringing.has(item.archiveId)
   const incoming = page.filter(isIncoming).map(({ item }) => item.archiveId)
   const news = noteHeard(account, incoming)
   inOneChange(() => {
@@ -233,6 +247,7 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
     for (const read of withPlaces(page, run)) {
       const { item } = read
       const mark = readElsewhere(item.msg, account)
+      if (ringing.has(item.archiveId)) progress.stopped = true
       if (mark) readMarks.push(mark)
       if (mark || item.msg.attrs.type === 'groupchat' || takePeersReceipt(item.msg, account)) advance(progress, item)
       else {
@@ -252,7 +267,8 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   })
   const calls = items.flatMap(({ msg, ts = 0, archiveId }) => {
     const { from = '', id = '' } = msg.attrs
-    const isWanted = isStoredCall(msg) && (bareJid(from) === account || isNews(run, news, { archiveId, ts }))
+    const isWanted =
+      isStoredCall(msg) && (bareJid(from) === account || ringing.has(archiveId) || isNews(run, news, { archiveId, ts }))
     return isWanted ? [{ from, id, ts }] : []
   })
   if (calls.length) callsWhileAway(calls, items.at(-1)!.ts)

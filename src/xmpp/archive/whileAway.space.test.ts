@@ -105,18 +105,24 @@ test('of the calls that came meanwhile only invitations count, and what an own d
   await disconnectXmpp()
 
   const [friend, phone] = await Promise.all([connectPeer(boris!), connectPeer(anna!, 'phone')])
-  const signal = (peer: Peer, id: string, ...hints: Element[]) => {
+  const signal = async (peer: Peer, id: string, ...hints: Element[]) => {
     const sealedCall = [xml('body'), xml('control', { xmlns: CONTROL_NS, kind: 'call' }), ...sealed('x')]
     const [body, kind, encrypted] = sealedCall
-    return peer.client.send(xml('message', { type: 'chat', to: anna!.jid, id }, body, kind, encrypted, ...hints))
+    await peer.client.send(xml('message', { type: 'chat', to: anna!.jid, id }, body, kind, encrypted, ...hints))
+    await peer.client.iqCaller.get(xml('query', { xmlns: 'jabber:iq:roster' })) // by the answer it is archived
   }
   const store = xml('store', { xmlns: NS.HINTS })
   await signal(friend, 'call1', store)
   await signal(friend, 'm-ringing')
   await signal(phone, 'call1', store)
-  told.mockClear()
-  await signIn(anna!)
-  await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith([]), 10_000)
-  const kept = told.mock.calls.flatMap(([calls]) => (calls as StoredCall[]).map(({ from, id }) => `${from} ${id}`))
-  expect(new Set(kept)).toEqual(new Set([`${friend.jid} call1`, `${phone.jid} call1`]))
+  // A program that is closed while the call may still ring hears of it the next time.
+  for (const _start of ['first', 'second']) {
+    told.mockClear()
+    await signIn(anna!)
+    await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith([]), 10_000)
+    const kept = told.mock.calls.flatMap(([calls]) => (calls as StoredCall[]).map(({ from, id }) => `${from} ${id}`))
+    expect(new Set(kept)).toEqual(new Set([`${friend.jid} call1`, `${phone.jid} call1`]))
+    await catchUpArchive()
+    await disconnectXmpp()
+  }
 })
