@@ -178,6 +178,16 @@ describe('a message', () => {
     expect(menu()).toContain('↪ Борис')
   })
 
+  it('keeps the focus at the message whose only reaction goes by keyboard', () => {
+    unmount()
+    const liked = message('любимое', { reactions: { '👍': [me] } })
+    unmount = mount(<MessageList messages={[liked]} peerJid={peer} peerName="Анна" />)
+    const reaction = document.querySelector<HTMLElement>('.reaction')!
+    reaction.focus()
+    send(reaction, new MouseEvent('click', { bubbles: true }))
+    expect(document.activeElement).toBe(document.querySelector('[data-msg-id="любимое"]'))
+  })
+
   it('opens the quick reactions by a press; two quick ones answer with the mouse', () => {
     click('первое')
     expect(quickPicker()).not.toBeNull()

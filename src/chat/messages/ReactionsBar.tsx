@@ -57,7 +57,11 @@ export function ReactionsBar({ chat, message, reacting }: Pick<MessageRowProps, 
               className="reaction"
               title={people.join(', ')}
               aria-pressed={people.some((jid) => sameBareJid(jid, account))}
-              onClick={() => actions.react(message, emoji)}
+              onClick={({ detail, currentTarget }) => {
+                const goes = people.every((jid) => sameBareJid(jid, account))
+                if (goes && detail === 0) currentTarget.closest<HTMLElement>('.msg')?.focus() // pressed by keyboard
+                actions.react(message, emoji)
+              }}
             >
               {emoji} <span>{people.length}</span>
             </button>
