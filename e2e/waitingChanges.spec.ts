@@ -59,7 +59,6 @@ test('a deletion, an edit and a heart on a line that died arrive after a restart
   await react(message(here, 'Хорошо'))
   await expect(message(here, 'Код от двери')).toContainText('Ещё не удалено у собеседника – удалим сами')
   await expect(message(here, 'Встреча в шесть')).toBeVisible()
-  await here.screenshot({ path: '/tmp/queue-waiting.png' })
   await expect(message(there, 'Код от двери')).toBeVisible()
 
   await here.reload()
