@@ -98,6 +98,4 @@ test('who was called while his program was closed learns of it', async ({ people
     await expect(line).toBeVisible({ timeout: 10_000 })
   }).toPass()
   await expect(line.getByLabel('непрочитанных: 1')).toBeVisible()
-  await line.click()
-  await computer.screenshot({ path: '/tmp/noticed-called.png' })
 })
