@@ -9,9 +9,18 @@ import { omemo } from '@/crypto/manager/managerState'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { setLocalJid } from '@/xmpp/client/sessionRuntime'
+import { encryption } from '@/xmpp/ports'
+import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
+import { plug } from '@/xmpp/testing/plug'
 
 const anna = 'anna@kavinta.test'
 const room = 'club@groups.kavinta.test'
+
+vi.mock('@/crypto/keys/workerOperations', async (load) => ({
+  ...(await load<object>()),
+  workerGetPinnedIdentities: async (_account: string, jid: string) =>
+    jid.startsWith('boris') ? [{ deviceId: 7 }] : [],
+}))
 
 const { setOnline, setContacts, setMucOccupant } = useSession.getState()
 const text = (id: string, ...more: Element[]) =>
@@ -48,4 +57,23 @@ test('a group text that comes between the connection and the join is news once t
   const sent = xml('delay', { xmlns: NS.DELAY, from: room, stamp: new Date(10_000).toISOString() })
   await handleChatMessage(text('six', sent))
   expect(findContact(useSession.getState().contacts, room)?.unread).toBe(1)
+})
+
+test('a cabin’s text by somebody who had left before one first came is known by his device’s key alone', async () => {
+  const cabin = 'music-1@groups.kavinta.test'
+  setContacts([{ jid: cabin, name: 'Каюта', kind: 'group', mucNick: 'anna', mucJoined: true }])
+  const isBoriss = (message: Element) => groupAuthorOf(message) === 'boris@kavinta.test' && message.attrs.id === 'true'
+  plug(encryption.decryptMessage, async (message) => (isBoriss(message) ? 'Ключ у соседки' : null))
+  for (const [id, sid] of Object.entries({ true: '7', forged: '7', unknown: '8' })) {
+    const sealed = xml('encrypted', { xmlns: NS.OMEMO }, xml('header', { sid }), xml('payload', {}, 'x'))
+    const occupant = xml('occupant-id', { xmlns: NS.OCCUPANT_ID, id: 'never met' })
+    const message = xml('message', { type: 'groupchat', from: `${cabin}/boris`, to: anna, id }, sealed, occupant)
+    holdMucStanza(message, { historyReplay: false, live: false, stamp: 5000 })
+  }
+  await retryPendingMucDecrypt()
+  expect(messagesWith(cabin)).toEqual([])
+  const people = ['boris@kavinta.test', 'eva@kavinta.test'].map((jid) => ({ jid, affiliation: 'member' }))
+  useSession.getState().setMucMembers(cabin, people)
+  await retryPendingMucDecrypt()
+  expect(messagesWith(cabin)).toMatchObject([{ body: 'Ключ у соседки', authenticatedSender: 'boris@kavinta.test' }])
 })

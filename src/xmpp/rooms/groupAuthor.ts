@@ -61,3 +61,18 @@ export function groupAuthorOf(message: Element): string | undefined {
   if (isOfFormerOwner(message)) return undefined
   return keepAuthor(message, useSession.getState().resolveMucOccupantJid(room, jidResource(from)))
 }
+
+/**
+ * Whether a message that the room gives no author opens as that person's. It says nothing about others under that nick:
+ * anybody can send a copy.
+ */
+export async function proveAuthor(
+  message: Element,
+  author: string,
+  open: () => Promise<string | null>,
+): Promise<boolean> {
+  authors.set(message, author)
+  const text = await open().catch(() => null)
+  if (!text) authors.delete(message)
+  return Boolean(text)
+}
