@@ -2,18 +2,9 @@ import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { enterGroup } from './support/groups'
 import { expect, test } from './support/journey'
+import { choose, message } from './support/messages'
 import { react } from './support/reactions'
 import { signIn, signInWithKeys } from './support/signIn'
-
-/** The row whose own words these are; a quote of them doesn't count. */
-const message = (page: Page, text: string) =>
-  page.locator('[data-msg-id]').filter({ has: page.locator('.msg-text', { hasText: text }) })
-
-/** Chooses from the menu of a message. */
-async function choose(page: Page, text: string, action: string): Promise<void> {
-  await message(page, text).locator('.msg-text').click({ button: 'right' })
-  await page.getByRole('menuitem', { name: action, exact: true }).click()
-}
 
 async function write(page: Page, text: string): Promise<void> {
   await page.getByLabel('Сообщение').fill(text)

@@ -1,16 +1,9 @@
 import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { expect, test } from './support/journey'
+import { choose, message } from './support/messages'
 import { react } from './support/reactions'
 import { keysReady, signIn, untilRemembered } from './support/signIn'
-
-const message = (page: Page, text: string) =>
-  page.locator('[data-msg-id]').filter({ has: page.locator('.msg-text', { hasText: text }) })
-
-async function choose(page: Page, text: string, action: string): Promise<void> {
-  await message(page, text).locator('.msg-text').click({ button: 'right' })
-  await page.getByRole('menuitem', { name: action, exact: true }).click()
-}
 
 async function write(page: Page, text: string): Promise<void> {
   await page.getByLabel('Сообщение', { exact: true }).fill(text)
