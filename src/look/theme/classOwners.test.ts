@@ -16,6 +16,7 @@ const ONCE = [
   '/src/chat/list/list.css: .folder-tabs > .ui-chip:focus-visible',
   '/src/chat/list/list.css: .chat-row.skeleton .avatar',
   '/src/chat/list/search.css: .message-hit > .ic',
+  "/src/chat/open/open.css: [data-panes='one'] .open-chat-header > .ui-button",
   '/src/chat/widgets/widgets.css: .send-status-line .ui-icon-button > small',
   '/src/crypto/screens/screens.css: .trust-pane > .ui-card',
   '/src/crypto/screens/screens.css: .trust-pane > .ui-card:not(.trust-always) > p',

@@ -72,7 +72,7 @@ function Title({ note, onEnter }: { note: Note; onEnter: () => void }) {
         value={titleEdit?.id === note.id ? titleEdit.value : note.title}
         onChange={({ target }) =>
           workspace.show({
-            titleEdit: { id: note.id, value: target.value.replace(/\s*\n\s*/g, ' ') },
+            titleEdit: { id: note.id, value: target.value.replace(/\n+/g, ' ') },
             renameMessage: '',
           })
         }
