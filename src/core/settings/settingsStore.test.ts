@@ -63,6 +63,15 @@ test('stored values are brought into range, unknown ids and keys are dropped', a
   expect(Object.keys(storedRecord().state)).toHaveLength(51)
 })
 
+test('who showed his place is still known after the settings have dropped it', async () => {
+  const before = { geoShare: true, geoDeny: ['boris@kavinta.test'], geoSeenBy: ['vera@kavinta.test'] }
+  const { useSettings } = await start(before)
+  useSettings.getState().applyFromDisk({ enterToSend: false })
+  await start()
+  expect(storedRecord().state).not.toHaveProperty('geoShare')
+  expect(JSON.parse(items.get('tremzor.geoBefore')!)).toEqual(before)
+})
+
 test('a record of another version is ignored', async () => {
   items.set('tremzorchat-settings', JSON.stringify({ state: { msgVolume: 5 }, version: 1 }))
   const { useSettings } = await start()

@@ -9,6 +9,7 @@ import { platformBridge } from '@/core/platform/bridgeTypes'
 import { setRadarEnabled } from '@/core/ports'
 import { botTokenSeal } from '@/core/settings/botTokenSeal'
 import { type Settings, SETTINGS_DEFAULTS } from '@/core/settings/defaults'
+import '@/core/settings/formerPlace' // before the first change
 import { normalizeSetting, normalizeSettings, normalizeSystemSoundVolume } from '@/core/settings/normalize'
 import { settingsFromProfile } from '@/core/settings/profileCopy'
 import { readItem, writeItem } from '@/core/storedItem'

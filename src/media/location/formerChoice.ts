@@ -1,21 +1,14 @@
 import { bareJid } from '@/core/jid'
 import { recordOf } from '@/core/json'
-import { keepItem } from '@/core/keptStorage'
-import { readStoredState } from '@/core/observableStore'
+import { FORMER_PLACE } from '@/core/settings/formerPlace'
 import { textList } from '@/core/settings/normalize'
-import { parseItem, readItem } from '@/core/storedItem'
+import { parseItem } from '@/core/storedItem'
 import { readStoredList } from '@/core/storedList'
 
 /*
  * Versions until the end of 2026 kept for the whole device who shows his place and to whom. Each account takes over what
  * was its own.
  */
-
-/** What stood in the settings, which forget it with their next change. */
-const DEVICE_KEY = 'tremzor.geoBefore'
-const { geoShare, geoDeny, geoSeenBy } = readStoredState('tremzorchat-settings') ?? {}
-if (geoShare !== undefined && readItem(DEVICE_KEY) === null)
-  keepItem(DEVICE_KEY, JSON.stringify({ geoShare, geoDeny, geoSeenBy }))
 
 /** What the account decided about each person, in lines such as "boris@kavinta.test 1798000000000 hidden". */
 export const formerDecisionsKey = (account: string): string => `tremzor.geoUnsent.${account}`
@@ -35,7 +28,7 @@ export function hiddenPeople(lines: readonly string[]): string[] {
 }
 
 export function formerChoice(account: string): Record<string, unknown> {
-  const device = recordOf(parseItem(DEVICE_KEY))
+  const device = recordOf(parseItem(FORMER_PLACE))
   const [sharer, at, hasTicks] = readStoredList('tremzor.geoSharer')
   // The device's exceptions were those of whoever signed in first, and moved to his own decisions later.
   const [owner = account, haveMoved] = readStoredList('tremzor.geoEarlier')
