@@ -185,3 +185,10 @@ test('a video note whose link got lost with the program gets it back from the ar
   expect(mergeMessageUpdate(bubble, note)).toEqual({ ...note, receipt: 'sent' })
   expect(mergeMessageUpdate({ ...bubble, retracted: true }, note)).toBeUndefined()
 })
+
+test('an invitation whose words came back first still lets in', () => {
+  const cabinInvite = { room: 'music-1@groups.kavinta.test', issuedAt: 5 }
+  const invitation = { ...failed, omemoError: undefined, encrypted: true, body: 'Жду тебя' }
+  expect(mergeMessageUpdate(invitation, { ...invitation, cabinInvite })).toMatchObject({ cabinInvite })
+  expect(mergeMessageUpdate({ ...invitation, body: 'Не жду' }, { ...invitation, cabinInvite })).toBeUndefined()
+})

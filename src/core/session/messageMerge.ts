@@ -115,5 +115,8 @@ export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): 
   // A message is encrypted as it leaves, and the program may have ended before that was stored.
   if (stored.mine && !merged.encrypted && !merged.omemoError && incoming.encrypted && incoming.body === stored.body)
     merged = { ...merged, encrypted: true }
+  // A new device may first get back the words of an invitation that it couldn't read, and then the invitation itself.
+  if (incoming.cabinInvite && !merged.cabinInvite && !merged.retracted && incoming.body === merged.body)
+    merged = { ...merged, cabinInvite: incoming.cabinInvite }
   return merged === stored ? undefined : merged
 }
