@@ -9,7 +9,10 @@ const textIn = (page: Page, text: string) => chatOf(page).getByText(text, { exac
 async function enter(page: Page): Promise<void> {
   await openSection(page)
   await rowOf(page, 'Гостиная').click()
-  await page.getByRole('button', { name: /^Открыть каюту/ }).first().click()
+  await page
+    .getByRole('button', { name: /^Открыть каюту/ })
+    .first()
+    .click()
 }
 
 async function showChat(page: Page): Promise<void> {
@@ -39,7 +42,10 @@ test('whoever comes into a cabin later finds all that was said there, also by th
   await Promise.all([signInWithKeys(her, anna), signInWithKeys(his, boris), signInWithKeys(hers, vera)])
   await openSection(her)
   await createCabin(her, 'Гостиная', [boris, vera])
-  await her.getByRole('button', { name: /^Открыть каюту/ }).first().click()
+  await her
+    .getByRole('button', { name: /^Открыть каюту/ })
+    .first()
+    .click()
   await enter(his)
   await his.getByRole('button', { name: 'Разрешить всем' }).click()
   for (const page of [her, his]) await showChat(page)
