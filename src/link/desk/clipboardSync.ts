@@ -6,9 +6,16 @@ import { getDeskState, patchDeskState } from '@/link/desk/deskState'
 const LOOK_EVERY_MS = 1000
 const LONGEST = 16_000
 const PATIENCE_MS = 5000
+/** An empty clipboard is believed then: it also looks empty while another program holds it. */
+const EMPTY_LOOKS = 3
 
 /** The text that both sides know. */
 let last = ''
+/**
+ * What lay there before. It is no news until something else has taken its place, which a shell may take for done though
+ * another program held the clipboard.
+ */
+let former = ''
 /** Counts the texts of the other side, and those that aren't in the clipboard yet. */
 let arrived = 0
 let writing = 0
@@ -26,9 +33,11 @@ const isInStep = ({ role, trusted }: DeskLink): boolean => {
 export function startClipboardSync(link: DeskLink): void {
   stopClipboardSync()
   if (link.trusted || !canSync()) return
+  last = former = ''
   let running = true
   let reading = false
   let learnt = false
+  let emptyLooks = 0
   const look = async () => {
     if (reading || writing) return
     reading = true
@@ -36,10 +45,15 @@ export function startClipboardSync(link: DeskLink): void {
     try {
       const text = await platformBridge()!.clipboardReadText!()
       if (!running || before !== arrived || !isChannelOpen(link)) return // it may be older than what came
-      const isNews = learnt && text !== '' && text !== last && text.length <= LONGEST
-      if (!learnt || isNews) last = text
-      learnt = true
-      if (isNews) sendDeskMessage({ t: 'clip', text }, link)
+      if (!learnt) {
+        former = text
+        learnt = text !== '' || ++emptyLooks === EMPTY_LOOKS
+      }
+      if (text === '' || text === former) return
+      former = ''
+      if (text === last || text.length > LONGEST) return
+      last = text
+      sendDeskMessage({ t: 'clip', text }, link)
     } catch {
       // Another program holds the clipboard: the next look may succeed.
     } finally {
@@ -65,11 +79,12 @@ export async function applyRemoteClipboard(text: string, link: DeskLink): Promis
   const write = canSync()
     ? async () => platformBridge()!.clipboardWriteText!(text)
     : async () => navigator.clipboard.writeText(text)
+  former ||= last
+  last = text // the next look must not send it back
   arrived++
   writing++
   const written = (await answerWithin<unknown>(PATIENCE_MS, write, false)) !== false
   writing--
-  if (written) last = text // the next look must not send it back; else the former text still lies there
   if (isChannelOpen(link))
     patchDeskState({
       clipNote: written ? 'Буфер обмена пришёл – можно вставлять' : 'Буфер пришёл, но вставить его сюда не вышло',

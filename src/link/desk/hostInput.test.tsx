@@ -212,6 +212,29 @@ test('what was copied before the session stays here, however slowly the clipboar
   expect(channel.sent.filter(({ t }) => t === 'clip')).toEqual([{ t: 'clip', text: 'ours' }])
 })
 
+test('nor does it travel while another program holds the clipboard now and then, and the shell says nothing of it', async () => {
+  const { link, channel } = openDesk('host')
+  showMonitor(link)
+  let isHeld = true
+  const shell = window.tremzorchat!
+  shell.clipboardReadText = () => (isHeld ? '' : copied)
+  shell.clipboardWriteText = (text) => {
+    if (!isHeld) copied = text
+    return true
+  }
+  await setLinkControl(true)
+  for (let at = 0; at < 9; at++) {
+    isHeld = false
+    await vi.advanceTimersByTimeAsync(1000)
+    isHeld = at % 3 < 2
+    await handleDeskMessage({ t: 'clip', text: `theirs ${at}` }, link)
+  }
+  copied = 'ours'
+  isHeld = false
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(channel.sent.filter(({ t }) => t === 'clip')).toEqual([{ t: 'clip', text: 'ours' }])
+})
+
 test('the whole picture reaches the whole monitor, and nothing beside it', () => {
   const monitor = { x: -1920, y: 0, width: 1920, height: 1080 }
   expect(mapPointerToMonitor(0, 0, monitor)).toEqual({ x: -1920, y: 0 })
