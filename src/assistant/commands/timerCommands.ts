@@ -52,13 +52,13 @@ function nameBefore(rest: string): { name: string; duration: string } | undefine
   return isName && parseDuration(duration) > 0 ? { name, duration } : undefined
 }
 
-/** "чай на 5 минут", "чай 5 минут", "на 5 минут" or "5 минут под названием чай". */
+/** "чай на 5 минут", "чай 5 минут", "на 5 минут", "через 5 минут" or "5 минут под названием чай". */
 function splitStart(rest: string): { name: string; duration: string } {
   if (!/^на(?: |$)/iu.test(rest)) {
     const named = /^(«.*?»|".*?") на (.*)$/iu.exec(rest) ?? /^(.*?) на (.*)$/iu.exec(rest)
     if (named) return { name: named[1]!, duration: named[2]! }
   }
-  const duration = rest.replace(/^на(?: |$)/iu, '')
+  const duration = rest.replace(/^(?:на|через)(?: |$)/iu, '')
   const called = /^(.+?) (?:с названием|под названием|назови) (.+)$/iu.exec(duration)
   if (called) return { name: called[2]!, duration: called[1]! }
   return (duration === rest && nameBefore(rest)) || { name: '', duration }
