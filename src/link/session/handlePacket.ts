@@ -14,6 +14,7 @@ import { type IncomingPacket, isSessionPacket } from '@/link/session/incoming'
 import { isRosterPerson, linkOwner, linkRoute, pairWith } from '@/link/session/linkAccount'
 import { answerChallenge, judgeProof } from '@/link/session/passwordChallenge'
 import { offerRetry } from '@/link/session/reconnect'
+import { linkSessionDisplay } from '@/link/session/sessionDisplay'
 import { getLinkSession, type LinkPhase } from '@/link/session/sessionState'
 import { goIdle, work } from '@/link/session/sessionWork'
 import { takeDeskSignal } from '@/link/session/startDesk'
@@ -45,7 +46,8 @@ function fitsTrustedSession({ action, pair }: IncomingPacket): boolean {
 function takeGoodbye(phase: LinkPhase): void {
   const session = getLinkSession()
   // He may have given up the line a moment earlier than this side, or while it slept.
-  if (session.lost && session.caller && !session.trusted) return offerRetry('Связь не вернулась.')
+  const canRetry = session.caller && !session.trusted && linkSessionDisplay(session) === 'window'
+  if (session.lost && canRetry) return offerRetry('Связь не вернулась.')
   const note = phase === 'up' ? 'Собеседник завершил сеанс.' : ''
   goIdle(note)
   if (note) showToast(note)
