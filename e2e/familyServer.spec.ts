@@ -115,6 +115,9 @@ test('a family with a server of its own writes, shows photos, calls, and has a g
   server.backUp()
   await write(her, 'Забери детей в пять')
   await expect(her.getByRole('article').last().getByRole('img', { name: 'На сервере' })).toBeVisible()
+  await her.getByRole('button', { name: group }).first().click()
+  await write(her, 'Захвати ключи')
+  await expect(her.getByRole('region', { name: group }).getByText('Захвати ключи')).toBeVisible()
   await enterGroup(her, `Огород ${anna.name}`)
   const isBack = caughtUp(her)
   await server.bringBack() // that day is lost
@@ -130,4 +133,6 @@ test('a family with a server of its own writes, shows photos, calls, and has a g
   const log = plainPage.getByRole('log')
   await expect(log).toContainText(/Ужин в семь.*Забери детей в пять.*И купи хлеб/s)
   await expect(log.locator('img[src^="blob:"]').first()).toBeVisible()
+  await plainPage.getByRole('button', { name: group }).first().click()
+  await expect(plainPage.getByRole('region', { name: group })).toContainText(/Кто едет\?.*Захвати ключи/s)
 })

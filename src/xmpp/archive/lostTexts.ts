@@ -3,7 +3,7 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { isRoomJid } from '@/core/session/contactOf'
+import { contactOf, isRoomJid } from '@/core/session/contactOf'
 import { isUnsent } from '@/core/session/messageMerge'
 import { useSession } from '@/core/session/sessionStore'
 import type { ArchiveItem, ArchiveOwner } from '@/xmpp/archive/archiveQuery'
@@ -12,6 +12,7 @@ import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { encryption } from '@/xmpp/ports'
 import { messageStableId } from '@/xmpp/receiving/messageElement'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
+import { allowedPeople } from '@/xmpp/sending/transmitText'
 
 /*
  * A server that was set back to yesterday's backup has lost texts that it took, and so has an archive that keeps a week.
@@ -24,17 +25,31 @@ const DAY_MS = 24 * 60 * 60 * 1000
 /** An archive that keeps nothing would have them leave with each connection. */
 const sentAgain = perAccount(() => new Set<string>())
 
-/** Written here, taken by the server, and not read yet. The files of a lost day are gone. */
-function isAwaited(message: ChatMessage): boolean {
-  const { id, to, ts, mine, receipt, body, mediaKind = 'text', senderDevice } = message
-  if (!mine || receipt === 'displayed' || isUnsent(message) || message.retracted) return false
-  if (!message.encrypted || message.omemoError || message.cryptoProtocol || isRoomJid(to)) return false
-  const { peerReadUpToTs = 0 } = useChatPrefs.getState().get(to)
-  // Programs that never tell what was read would get everything twice.
-  if (ts <= peerReadUpToTs || (receipt === 'delivered' && peerReadUpToTs === 0)) return false
+/** Written here, and taken by the server. The files of a lost day are gone. */
+function mayLeaveAgain(message: ChatMessage): boolean {
+  const { id, mine, body, mediaKind = 'text', senderDevice } = message
+  if (!mine || isUnsent(message) || message.retracted || sentAgain().has(id)) return false
+  if (!message.encrypted || message.omemoError || message.cryptoProtocol) return false
   const isWrittenHere = senderDevice === undefined || senderDevice === encryption.getDeviceId()
   const isDeletedSoon = useTextOutbox.getState().changes[id]?.change.kind === 'retract'
   return isWrittenHere && !isDeletedSoon && mediaKind === 'text' && body !== '' && !message.callEvent
+}
+
+/** Whether a friend hasn't read it yet. */
+function isAwaited(message: ChatMessage): boolean {
+  const { to, ts, receipt } = message
+  if (receipt === 'displayed' || isRoomJid(to) || !mayLeaveAgain(message)) return false
+  const { peerReadUpToTs = 0 } = useChatPrefs.getState().get(to)
+  // Programs that never tell what was read would get everything twice.
+  return ts > peerReadUpToTs && (receipt !== 'delivered' || peerReadUpToTs > 0)
+}
+
+function leaveAgain({ id, to, body }: ChatMessage): void {
+  log.warn('mam', 'the server has lost a text – it leaves again', { chat: to, id })
+  sentAgain().add(id)
+  sendChatMessage(to, body, { existingId: id }).catch((error: unknown) =>
+    log.warn('mam', 'lost text not sent', { id, error }),
+  )
 }
 
 const awaitedTexts = (account: string): ChatMessage[] =>
@@ -57,22 +72,33 @@ export function watchLostTexts(account: string) {
     },
     /** The archive was read to its end. */
     async sendAgain(owner: ArchiveOwner): Promise<void> {
-      const isMissing = ({ id, ts }: ChatMessage) => taken.has(id) && ts > since && !sentAgain().has(id)
+      const isMissing = ({ id, ts }: ChatMessage) => taken.has(id) && ts > since
       const missing = () => awaitedTexts(account).filter(isMissing)
       for (const chat of new Set(missing().map(({ to }) => to))) {
         const ids = missing().flatMap(({ id, to }) => (to === chat ? [id] : []))
         // This device's clock may have been wrong when it dated them.
         const found = await findArchived(chat, ids, since - DAY_MS)
         owner.check()
-        for (const { id, to, body } of missing()) {
-          if (to !== chat || !ids.includes(id) || found.has(id)) continue
-          log.warn('mam', 'the server has lost a text – it leaves again', { chat, id })
-          sentAgain().add(id)
-          sendChatMessage(chat, body, { existingId: id }).catch((error: unknown) =>
-            log.warn('mam', 'lost text not sent', { id, error }),
-          )
-        }
+        for (const message of missing())
+          if (message.to === chat && ids.includes(message.id) && !found.has(message.id)) leaveAgain(message)
       }
     },
   }
+}
+
+/**
+ * The same for a group whose archive was read to its beginning, and lacks what it had. `lost`: what stands among its
+ * texts and isn't there, oldest first. What all have read stays: they would get it anew, after a reload also as unread.
+ */
+export function sendLostInRoom(room: string, lost: readonly ChatMessage[]): void {
+  const people = allowedPeople(bareJid(useSession.getState().jid), room)
+  const ownNick = contactOf(room)?.mucNick
+  const isAwaitedFrom = (place: number) => {
+    const readers = new Set(lost.slice(place).flatMap(({ readBy = [] }) => readBy))
+    readers.delete(ownNick ?? '')
+    return readers.size < people.length
+  }
+  const awaited = lost.filter((message, place) => mayLeaveAgain(message) && isAwaitedFrom(place))
+  const lastDay = (awaited.at(-1)?.ts ?? 0) - DAY_MS
+  for (const message of awaited) if (message.ts > lastDay) leaveAgain(message)
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
+import { PLACE_STEP } from '@/core/session/messageOrder'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
@@ -17,7 +18,7 @@ import { initLocalHistory } from '@/xmpp/history/localHistory'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 import { outboxKey } from '@/xmpp/outbox/outboxItems'
 import { ensureContact } from '@/xmpp/roster/roster'
-import { encryption } from '@/xmpp/ports'
+import { encryption, roomRecipients } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
@@ -168,6 +169,30 @@ test('after a reload a group with a waiting text is read as a group, and own tex
   ensureContact(room, { mucNick: 'Аня' }) // the bookmarks come
   await readMissedRoomMessages(room)
   expect(count()).toBe(2)
+})
+
+test('what a group has lost with a day leaves once more, unless all have read it', async () => {
+  plug(encryption.isReady, () => true)
+  plug(roomRecipients.load, () => ['boris@kavinta.test', 'vera@kavinta.test'])
+  const own = { from: anna, to: room, mine: true, encrypted: true, mucNick: 'anna' } as const
+  const write = (id: string, ts: number, readBy: string[] = []) =>
+    useSession.getState().addMessage({ ...own, id, body: id, ts, place: ts * PLACE_STEP, readBy })
+  say(1, 5)
+  await readMissedRoomMessages(room)
+  const start = Date.parse(archive.stampOf(0))
+  write('older than the archive', start - 60_000)
+  write('read by all', start + 60_000, ['vera'])
+  write('lost', start + 61_000)
+  write('lost too', start + 62_000, ['anna', 'boris'])
+  const leaving = () => messagesWith(room).flatMap(({ id, receipt }) => (receipt === 'sending' ? [id] : []))
+
+  expectRoomHistory(room)
+  await readMissedRoomMessages(room)
+  expect(leaving()).toEqual([])
+  archive.messages.length = 2 // yesterday's backup came back
+  expectRoomHistory(room)
+  await readMissedRoomMessages(room)
+  expect(leaving()).toEqual(['lost', 'lost too'])
 })
 
 test('the archive is left alone when the replay reaches what is known', async () => {

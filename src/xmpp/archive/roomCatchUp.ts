@@ -9,7 +9,7 @@ import { type ArchiveClock, createArchiveClock } from '@/core/places/archiveCloc
 import { isAnyOpeningAbove, placeByTime } from '@/core/places/messagePlaces'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { findSameIdentity } from '@/core/session/messageIndex'
+import { findSameIdentity, messageIds } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { findReplayed } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
@@ -17,6 +17,7 @@ import { readItem, writeItem } from '@/core/storedItem'
 import { messagesWith } from '@/core/session/storedMessages'
 import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
 import { closeGap, notePageAbove } from '@/xmpp/archive/historyGaps'
+import { sendLostInRoom } from '@/xmpp/archive/lostTexts'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
@@ -158,6 +159,10 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   let beforeId: string | undefined
   let beforePlace: number | undefined
   let newest: string | undefined
+  /** What leaves meanwhile may be missing in the answer. */
+  const before = new Set(messagesWith(room).map(({ id }) => id))
+  const read = new Set<string>()
+  let isWhole = false
   try {
     for (let pages = 0; known || pages < FIRST_PAGES; pages++) {
       const page = await fetchMamHistory(room, { group: true, beforeId, beforePlace, keepCursor: true })
@@ -165,11 +170,13 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
       const isGone = (message: ChatMessage) => findSameIdentity(messagesWith(room), message)?.retracted
       for (const message of page.added)
         if (wasHere && isMissedInRoom(room, message) && !isGone(message)) useSession.getState().incrementUnread(room)
+      for (const id of [...page.archiveIds, ...page.messages.flatMap(messageIds)]) read.add(id)
+      isWhole = page.complete
+      beforePlace = page.firstPlace ?? beforePlace
       if (page.complete || !page.firstId || page.firstId === beforeId) break
       if (known && page.archiveIds.includes(known)) break
       notePageAbove(room, page)
       beforeId = page.firstId
-      beforePlace = page.firstPlace
     }
   } catch (error) {
     log.info('mam', 'room catch-up ended early', { room, error })
@@ -177,6 +184,13 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   }
   closeGap(room)
   if (untried().get(room) !== untriedBefore) return
+  if (known && isWhole && !read.has(known)) {
+    const isLost = (message: ChatMessage) =>
+      before.has(message.id) &&
+      placeOf(message) > (beforePlace ?? Infinity) &&
+      !messageIds(message).some((id) => read.has(id))
+    sendLostInRoom(room, messagesWith(room).filter(isLost))
+  }
   if (newest) setNewestKnown(room, newest)
   complete.set(room, client)
 }

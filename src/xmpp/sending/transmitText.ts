@@ -30,7 +30,8 @@ import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { sendProgressStore } from '@/xmpp/sending/sendProgress'
 import { encryptedTextStanza, hasIllegalXmlChars } from '@/xmpp/sending/textStanza'
 
-const allowedPeople = (account: string, room: string) =>
+/** Whom the user lets read him in the room. */
+export const allowedPeople = (account: string, room: string) =>
   roomRecipients.load(account, room).filter((jid) => jid !== bareJid(account))
 
 /**
