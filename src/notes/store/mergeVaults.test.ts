@@ -53,6 +53,12 @@ it.each([
   expect(mergeBackup(merged, backup, 200)).toEqual(merged)
 })
 
+it('what was written here before the text of a backup lies in the trash, too', () => {
+  const merged = mergeBackup(vault([note('Здесь', 3)]), vault([note('На другом устройстве', 5)]), 100)
+  expect(shown(merged).notes).toEqual(['План: На другом устройстве'])
+  expect(merged.trash).toMatchObject([{ title: 'План (конфликт)', body: 'Здесь', deletedAt: 100 }])
+})
+
 it('a copy has the same id on every device', () => {
   const { notes } = mergeVaults(vault([note('A', 5)]), vault([note('B', 5)]))
   expect(notes[1]!.id).toBe('x:conflict:8bb5605729386cab')

@@ -37,11 +37,11 @@ export function conflictCopies(taken: Set<string>) {
 
 /** What a note says, under whichever id and title its copies have. */
 const saying = ({ id, title, body }: Note) =>
-  JSON.stringify([id.slice(0, 80).split(':conflict:', 1)[0], title.replace(/ \(конфликт\)$/, ''), body])
+  JSON.stringify([id.slice(0, 80).split(':conflict:', 1)[0], title.replace(/( \(конфликт\))+$/, ''), body])
 
 /**
- * Merges a backup into the vault. What its notes say and the newer ones don't goes into the trash, as of today: the
- * backup may be wanted for just that.
+ * Merges a backup into the vault. What a note says and the newer one doesn't goes into the trash, as of today: the backup
+ * may be wanted for just that, or come from another device, while this one's note was edited here.
  */
 export function mergeBackup(current: NotesVault, backup: NotesVault, now = Date.now()): NotesVault {
   const merged = mergeVaults(current, backup)
@@ -49,7 +49,7 @@ export function mergeBackup(current: NotesVault, backup: NotesVault, now = Date.
   const said = new Set(all.map(saying))
   const trash = new Map<string, TrashedNote>()
   const keepCopy = conflictCopies(new Set(all.map(({ id }) => id)))
-  for (const note of backup.notes)
+  for (const note of [...backup.notes, ...current.notes])
     if (!said.has(saying(note))) keepCopy(trash, { ...note, deletedAt: Math.max(now, note.updated) })
   return { ...merged, trash: [...trash.values(), ...merged.trash] }
 }
