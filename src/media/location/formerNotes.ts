@@ -4,13 +4,16 @@ import { serverNow } from '@/core/serverTime'
 import { readItem, writeItem } from '@/core/storedItem'
 import { keepStoredList, readStoredList } from '@/core/storedList'
 import { taskQueue } from '@/core/taskQueue'
+import { withTimeout } from '@/core/withTimeout'
 import { formerDecisionsKey, hiddenPeople } from '@/media/location/formerChoice'
-import { hidePlaceFrom } from '@/media/location/placeChoice'
+import { hidePlaceFrom, untickContacts, usePlaceChoice } from '@/media/location/placeChoice'
 import { captureSession } from '@/xmpp/client/captureSession'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { deleteNode, isAnswer } from '@/xmpp/client/publishNode'
 import { readNotes } from '@/xmpp/client/readNotes'
 import { openSealed, waitForKeys } from '@/xmpp/client/sealedNotes'
+import { encryption } from '@/xmpp/ports'
+import { untilRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 /*
  * Until the end of 2026 the user's devices noted in his account whom he hides his place from: encrypted, and before that
@@ -21,6 +24,8 @@ const OPEN_NODE = 'urn:tremzor:geo:people:0'
 
 /** A device that wasn't started for two months finds no notes any more, and knows only what it knew itself. */
 const NOTES_UNTIL = Date.UTC(2027, 2, 1)
+/** Two tries on a slow line. */
+const ROSTER_MS = 30_000
 
 /** "read", or "removed". */
 const stateKey = (account: string) => `tremzor.geoNotes.${account}`
@@ -39,13 +44,18 @@ async function takeNotes(): Promise<void> {
   if (!state) {
     const [sealed, open] = await Promise.all([readNotes(client, SEALED_NODE), readNotes(client, OPEN_NODE)])
     const key = formerDecisionsKey(account)
+    let staysClosed = false
     for (const item of sealed) {
       if (!sameAccount()) return
       const [head, ...lines] = (await openSealed(item))?.split('\n') ?? []
       // At once: no note can be decrypted twice.
       if (head === SEALED_NODE) keepStoredList(key, [...readStoredList(key), ...lines])
+      else staysClosed ||= item.attrs.id !== String(encryption.getDeviceId())
     }
+    if (staysClosed) await withTimeout(untilRosterLoaded(), ROSTER_MS, 'no contacts yet')
     if (!sameAccount()) return
+    // The other device wasn't confirmed: whom he hides from there, only he knows.
+    if (staysClosed && !usePlaceChoice.getState().geoShare) untickContacts()
     hidePlaceFrom(hiddenPeople([...readStoredList(key), ...open.flatMap(readOpenNote)]))
     writeItem(stateKey(account), 'read')
   }

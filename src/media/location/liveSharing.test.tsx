@@ -303,6 +303,25 @@ test('after the update nobody sees the user from whom he hid on any device, when
   expect(await signInAgain()).toEqual(seen)
 })
 
+test('where the note of another device stays closed, the user ticks each person himself', async () => {
+  undo.push(encryption.getDeviceId.connect(() => 1))
+  const signInAgain = async (...ids: string[]) => {
+    localStorage.removeItem('tremzor.geoNotes.anna@kavinta.test')
+    sealedNotes = ids.map((id) => xml('item', { id }, xml('encrypted', { xmlns: NS.OMEMO })))
+    useSession.getState().setReconnecting()
+    useSession.getState().setOnline('anna@kavinta.test/here')
+    await later(1000)
+    return usePlaceChoice.getState()
+  }
+  await signInAgain()
+  share(true)
+  const { geoSeenBy } = await signInAgain('2')
+  expect(geoSeenBy).toHaveLength(6) // who shows his place goes on
+  share(false)
+  expect(await signInAgain('1')).toMatchObject({ geoSeenBy, geoDeny: [] }) // this device's own
+  expect(await signInAgain('1', '2')).toMatchObject({ geoSeenBy: undefined, geoDeny: geoSeenBy })
+})
+
 test('whoever becomes a contact later waits for a word, also when he was one before', async () => {
   const [boris, vera] = ['boris', 'vera'].map((name) => ({ jid: `${name}@kavinta.test`, name, subscription: 'both' }))
   const { setContacts, removeContacts } = useSession.getState()

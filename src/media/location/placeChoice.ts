@@ -68,12 +68,16 @@ const thisMoment = () => Math.max(serverNow(), usePlaceChoice.getState().at + 1)
 export const isTicked = ({ geoSeenBy, geoDeny }: PlaceChoice, person: string): boolean =>
   geoSeenBy ? geoSeenBy.includes(person) : !geoDeny.includes(person)
 
+const contactsNow = () =>
+  useSession
+    .getState()
+    .contacts.filter(isRosterContact)
+    .map(({ jid }) => bareJid(jid))
+
 /** His contacts of this moment. Later ones wait for a tick: anybody with his password can add some. */
 export function tickContacts(): void {
   const { geoSeenBy, geoDeny } = usePlaceChoice.getState()
-  const people = useSession.getState().contacts.filter(isRosterContact)
-  const jids = people.map(({ jid }) => bareJid(jid))
-  if (!geoSeenBy) change({ geoSeenBy: without(jids, geoDeny) })
+  if (!geoSeenBy) change({ geoSeenBy: without(contactsNow(), geoDeny) })
 }
 
 export function showPlace(): void {
@@ -94,6 +98,12 @@ export function hidePlaceFrom(people: readonly string[]): void {
   if (people.length === 0) return
   const { geoSeenBy, geoDeny } = usePlaceChoice.getState()
   change({ geoSeenBy: geoSeenBy && without(geoSeenBy, people), geoDeny: [...without(geoDeny, people), ...people] })
+}
+
+/** He is asked again whom this device shows it to, and ticks each of them himself. */
+export function untickContacts(): void {
+  hidePlaceFrom(contactsNow())
+  change({ geoSeenBy: undefined })
 }
 
 export function showPlaceTo(person: string): void {

@@ -51,29 +51,35 @@ export function PlaceViewers() {
   )
 }
 
-const AskForViewers = ({ onClose }: { onClose: () => void }) => (
-  <Dialog
-    title="Кому видно ваше место"
-    onClose={onClose}
-    actions={
-      <Button
-        kind="filled"
-        onClick={() => {
-          showPlace()
-          onClose()
-        }}
-      >
-        Показывать этим людям
-      </Button>
-    }
-  >
-    <p className="ui-hint">
-      Снимите галочку у того, кому не надо. Это выбор только для этого устройства: от кого вы скрыты на других, оно не
-      знает. Ещё вас увидят все, кто с вами в каюте.
-    </p>
-    <PlaceViewers />
-  </Dialog>
-)
+function AskForViewers({ onClose }: { onClose: () => void }) {
+  const choice = usePlaceChoice()
+  const isAnybodyTicked = useSession(({ contacts }) =>
+    contacts.some((person) => isRosterContact(person) && isTicked(choice, bareJid(person.jid))),
+  )
+  return (
+    <Dialog
+      title="Кому видно ваше место"
+      onClose={onClose}
+      actions={
+        <Button
+          kind="filled"
+          onClick={() => {
+            showPlace()
+            onClose()
+          }}
+        >
+          {isAnybodyTicked ? 'Показывать этим людям' : 'Показывать только в каюте'}
+        </Button>
+      }
+    >
+      <p className="ui-hint">
+        Отметьте, кому показывать ваше место. Это выбор только для этого устройства: от кого вы скрыты на других, оно не
+        знает. Ещё вас увидят все, кто с вами в каюте.
+      </p>
+      <PlaceViewers />
+    </Dialog>
+  )
+}
 
 /**
  * Shows the user's place, or hides it on all of his devices. Before this device shows it for the first time he says to
