@@ -54,3 +54,18 @@ test('a crash takes nothing that was typed and brings back nothing that was sent
   third.comes(gleb)
   expect(third.getChatDraft(vera)).toBe('От Глеба')
 })
+
+test('whoever signed out here and types in another tab keeps that copy, whoever types here next', async () => {
+  emptyDatabases()
+  localStorage.clear()
+  const here = await openPage()
+  here.clearAllChatDrafts()
+  await untilInDatabase('tremzor.chatDrafts', `"${anna}":{}`)
+  const there = await openPage()
+  there.setChatDraft(vera, 'Длинное письмо')
+  await untilInDatabase('tremzor.chatDrafts', `"${anna}":{"sealed"`)
+  here.comes(gleb)
+  here.setChatDraft(vera, 'От Глеба')
+  await untilInDatabase('tremzor.chatDrafts', `"${gleb}":{"sealed"`)
+  expect(await record()).toContain(`"${anna}":{"sealed"`)
+})

@@ -11,13 +11,14 @@ type SealedDrafts = Record<string, { sealed?: SealedBytes }>
 export function draftCopy(putBack: (account: string, text: string) => boolean) {
   /** What this page saved last, which is newer than any copy. */
   const saved = new Map<string, string>()
-  const sealedHere: SealedDrafts = {}
+  /** Of that, what the copy doesn't have yet. */
+  const unwritten: SealedDrafts = {}
   const copy = decisionCopy<SealedDrafts>(
     'tremzor.chatDrafts',
     (copied) => {
-      if (Object.keys(sealedHere).length === 0) return undefined
+      if (Object.keys(unwritten).length === 0) return undefined
       const { sealed: _ofEarlierVersions, ...others } = copied ?? {}
-      return { ...others, ...sealedHere }
+      return { ...others, ...unwritten }
     },
     async (copied) => {
       let isInStorage = true
@@ -37,8 +38,10 @@ export function draftCopy(putBack: (account: string, text: string) => boolean) {
       try {
         const kept = text ? { sealed: await encryptSecret(text) } : {}
         if (saved.get(account) !== text) return
-        sealedHere[account] = kept
+        unwritten[account] = kept
         copy.save(isInStorage)
+        // From then on she may type in another tab, while somebody else does here.
+        if ((await copy.kept()) && unwritten[account] === kept) delete unwritten[account]
       } catch {
         // Where no key can be kept, nothing that was typed may lie in the database.
       }
