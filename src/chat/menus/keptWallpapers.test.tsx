@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest'
-import { moveWallpapers } from '@/chat/menus/keptWallpapers'
+import { expect, test, vi } from 'vitest'
+import { keepWallpaper, moveWallpapers } from '@/chat/menus/keptWallpapers'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { changeRecord } from '@/core/recordDatabase'
 import { emptyDatabases } from '@/core/testing/emptyDatabases'
@@ -14,4 +14,12 @@ test('a picture that an earlier version put into local storage leaves it, once t
   let picture: unknown
   await changeRecord(`tremzor.wallpaper.${boris}`, (stored) => void (picture = stored))
   expect(picture).toMatchObject({ type: 'image/png' })
+})
+
+test('pictures that are kept in the same moment are told apart', async () => {
+  emptyDatabases()
+  vi.spyOn(Date, 'now').mockReturnValue(1)
+  for (const jid of [boris, 'vera@kavinta.test']) await keepWallpaper(jid, new Blob(['picture']))
+  const marks = Object.values(useChatPrefs.getState().byJid).map(({ wallpaper }) => wallpaper)
+  expect(new Set(marks).size).toBe(2)
 })

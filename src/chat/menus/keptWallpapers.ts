@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { fromBase64 } from '@/core/bytes'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { changeRecord } from '@/core/recordDatabase'
@@ -19,7 +20,7 @@ const addresses = new Map<string, string>()
 /** Rejects when there is no room for the picture; the former one then stays. */
 export async function keepWallpaper(jid: string, picture: Blob): Promise<void> {
   await changeRecord(recordKey(jid), () => picture)
-  useChatPrefs.getState().setWallpaper(jid, `${MARK}${Date.now().toString(36)}`)
+  useChatPrefs.getState().setWallpaper(jid, makeId(MARK))
 }
 
 export function removeWallpaper(jid: string): void {
