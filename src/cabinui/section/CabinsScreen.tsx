@@ -47,8 +47,12 @@ function Cabins({ onBack, onEnterCabin }: CabinsScreenProps) {
   const closeChat = useCallback(() => setChatOf(null), [])
 
   useLayoutEffect(() => {
-    useCabinBar.setState({ atCabin: inCabin })
-    return () => useCabinBar.setState({ atCabin: false })
+    const tell = (atCabin: boolean) => {
+      useCabinBar.setState({ atCabin })
+      document.documentElement.toggleAttribute('data-at-cabin', atCabin) // a phone's toasts leave its buttons free
+    }
+    tell(inCabin)
+    return () => tell(false)
   }, [inCabin])
   const showCurrent = useEffectEvent(() => {
     closeDetails()
