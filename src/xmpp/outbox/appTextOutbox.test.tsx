@@ -1,11 +1,15 @@
-import { expect, test } from 'vitest'
+import { afterAll, expect, test } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
+import { correctMessage } from '@/xmpp/actions/editAndRetract'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 import { outboxKey } from '@/xmpp/outbox/outboxItems'
+import { retryChatMessage } from '@/xmpp/sending/retryMessage'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
+
+afterAll(() => getTextOutbox().stop())
 
 test('a waiting text shows its words where the archive was faster and could not open its copy', () => {
   const { addMessage, setOnline } = useSession.getState()
@@ -16,6 +20,18 @@ test('a waiting text shows its words where the archive was faster and could not 
     outboxKey(anna),
     JSON.stringify([{ id: 'm1', to: boris, body: 'Привет', ts: 4000, wireAttempted: true }]),
   )
-  getTextOutbox().stop()
+  getTextOutbox()
   expect(messagesWith(boris)).toMatchObject([{ body: 'Привет', ts: 5000, receipt: 'sent', omemoError: undefined }])
+})
+
+test('a text that failed and was edited since goes again itself', async () => {
+  const { reset, setOnline } = useSession.getState()
+  reset()
+  const refused = { id: 'm2', to: boris, body: 'Привт', ts: 4000, wireAttempted: true, failed: true }
+  localStorage.setItem(outboxKey(anna), JSON.stringify([refused]))
+  const outbox = getTextOutbox()
+  setOnline(`${anna}/1`)
+  correctMessage(boris, 'm2', 'Привет')
+  await retryChatMessage('m2', boris)
+  expect(outbox.items()).toMatchObject([{ id: 'm2', failed: false }, { change: { body: 'Привет' } }])
 })

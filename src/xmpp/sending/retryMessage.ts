@@ -7,12 +7,13 @@ import { waitingFiles } from '@/xmpp/ports'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
-/** Tries the deletion or edit of a message once more; false when there is none. */
+/** Tries the deletion or edit of a message once more; false when there is none, or the message itself must go first. */
 function retryChange(id: string): boolean {
+  const outbox = activeTextOutbox()
   const waiting = useTextOutbox.getState().changes[id]
-  if (!waiting) return false
-  activeTextOutbox()?.retryNow(waiting.id)
-  void activeTextOutbox()?.flush()
+  if (!waiting || outbox?.has(id)) return false
+  outbox?.retryNow(waiting.id)
+  void outbox?.flush()
   return true
 }
 
