@@ -318,6 +318,15 @@ test('thousands of deletions are encrypted a few at a time, and a text goes betw
   expect(most).toBeLessThan(20)
 })
 
+test('hundreds of deletions that wait for their room are not looked at one by one', async () => {
+  const defer = vi.fn(() => true)
+  start({ defer })
+  const ids = Array.from({ length: 300 }, (_, n) => `old${n}`)
+  outbox.retract('club@groups.a.test', ids, 1)
+  await vi.advanceTimersByTimeAsync(4000)
+  expect(defer.mock.calls.length).toBeLessThan(300)
+})
+
 test('what earlier versions stored about a wait is read', () => {
   const stored = [
     text('m1', { awaitingTrust: true } as object),

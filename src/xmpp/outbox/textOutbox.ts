@@ -211,6 +211,13 @@ export function createTextOutbox(hooks: OutboxHooks) {
     return true
   }
 
+  /** The whole chat: hundreds of deletions, each looked at by itself, would keep a phone busy until its room is there. */
+  function putOff(chat: string, kept: KeptTexts): void {
+    const isDue = ({ to, nextAt }: OutboxItem) => to === chat && nextAt <= now()
+    const nextAt = now() + DEFER_MS
+    kept.replace(kept.items().map((item) => (isDue(item) ? { ...item, nextAt } : item)))
+  }
+
   /** One attempt to send a message, from its encryption until the server has it. */
   async function attempt(item: OutboxItem): Promise<void> {
     const begunWith = texts!
@@ -222,7 +229,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     underway.set(item.id, running)
     publish()
     try {
-      if (hooks.defer?.(item)) return begunWith.put({ ...item, nextAt: now() + DEFER_MS })
+      if (hooks.defer?.(item)) return putOff(item.to, begunWith)
       await hooks.transmit(item, async (mayStillGo) => {
         await begunWith.saved()
         running.hasNews = false
