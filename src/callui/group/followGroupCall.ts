@@ -57,6 +57,12 @@ export const WISH_MS = 60_000
 
 const isEmpty = (room: string) => !contactOf(room)?.callNicks?.length
 
+/** The room names the user last: by then it has told who is in its call. */
+function isBack({ conn, contacts }: SessionState, room: string): boolean {
+  const { mucNick = '', mucOccupants = [] } = findContact(contacts, room) ?? {}
+  return conn === 'online' && mucOccupants.includes(mucNick)
+}
+
 /**
  * Enters the call of a group, unless the user is there. A server connection that breaks on the way only delays it, for
  * a minute. Rejects with a text for him. `wish` ends it, also on the way.
@@ -83,9 +89,7 @@ export async function enterGroupCall(room: string, wish = new AbortController().
       joining = false
       if (!isBroken() || isSettled()) return
       showToast('Нет связи. Войдём в звонок, если она вернётся в течение минуты.')
-      const isBack = ({ conn, contacts }: SessionState) =>
-        conn === 'online' && findContact(contacts, room)?.mucJoined === true
-      const isThere = await untilSession((session) => isSettled() || isBack(session), until - Date.now())
+      const isThere = await untilSession((session) => isSettled() || isBack(session, room), until - Date.now())
       if (isSettled()) return
       if (!isThere || Date.now() >= until) throw new Error(LINE_BROKE) // a device that slept comes back late
       if (!begins && isEmpty(room)) throw new Error('В звонке уже никого нет. Нажмите ещё раз, чтобы начать новый.')

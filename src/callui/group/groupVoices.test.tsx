@@ -4,6 +4,7 @@ import { enterGroupCall, playVoices, WISH_MS } from '@/callui/group/followGroupC
 import { groupCallPeople } from '@/callui/group/groupCallPeople'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { wait } from '@/core/wait'
 import { rememberDeviceIds } from '@/crypto/manager/deviceLists'
 
 test('a member whose connection was made anew is heard with his new voice; whoever left, no more', () => {
@@ -70,14 +71,17 @@ test.each([
 describe('a line that breaks while somebody enters a group’s call', () => {
   const room = 'group@kavinta.test'
   const session = useSession.getState()
-  const backIn = (callNicks: string[] = []) => {
+  const backIn = async (callNicks: string[] = []) => {
+    const contact = { jid: room, name: 'Поход', kind: 'group' as const, mucNick: 'Анна', mucJoined: true }
+    useSession.setState({ contacts: [contact] })
     session.setOnline('anna@kavinta.test/desk')
-    useSession.setState({ contacts: [{ jid: room, name: 'Поход', kind: 'group', mucJoined: true, callNicks }] })
+    await wait(0) // the room hasn't answered yet
+    useSession.setState({ contacts: [{ ...contact, mucOccupants: [...callNicks, 'Анна'], callNicks }] })
   }
   const join = vi.spyOn(roomCallManager, 'join')
   /** He presses the button, and the line breaks. */
   const enter = async (others: string[], wish?: AbortSignal) => {
-    backIn(others)
+    await backIn(others)
     join.mockReset()
     join.mockImplementationOnce(() => Promise.resolve(session.setReconnecting())).mockResolvedValue()
     const entering = enterGroupCall(room, wish)
@@ -87,14 +91,14 @@ describe('a line that breaks while somebody enters a group’s call', () => {
 
   test.each([[[]], [['Борис']]])('only delays him, with %o in it', async (others) => {
     const { entering } = await enter(others)
-    backIn(others)
+    await backIn(others)
     await entering
     expect(join).toHaveBeenCalledTimes(2)
   })
 
   test('lets him into no call that the others have left', async () => {
     const { entering } = await enter(['Борис'])
-    backIn()
+    await backIn()
     await expect(entering).rejects.toThrow('никого нет')
     expect(join).toHaveBeenCalledTimes(1)
   })
@@ -103,13 +107,13 @@ describe('a line that breaks while somebody enters a group’s call', () => {
     const wish = new AbortController()
     const { entering } = await enter([], wish.signal)
     wish.abort()
-    backIn()
+    await backIn()
     await entering
     expect(join).toHaveBeenCalledTimes(1)
 
     const asleep = await enter([])
     const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + WISH_MS)
-    backIn()
+    await backIn()
     await expect(asleep.entering).rejects.toThrow('Связь прервалась')
     clock.mockRestore()
     expect(join).toHaveBeenCalledTimes(1)
