@@ -42,9 +42,9 @@ export function followCabin(stay: CabinStay, forget: () => void): void {
   stay.cleanUps.push(
     () => clearInterval(timer),
     followPageCache(stay),
-    onAnnounced('tremzor-room-recipients', ({ room }) => {
+    onAnnounced('tremzor-room-recipients', ({ room, recipients }) => {
       if (roomsOf(stay).has(room)) followPeople(stay)
-      if (room === stay.room) goInOnceAllowed(stay)
+      if (room === stay.room && recipients.length > 0) goInOnceAllowed(stay) // nobody was put out or refused
     }),
     onCabinModerationChange(() => followModeration(stay)),
     onMujiPresence((room, _nick, { self, unavailable }) => {

@@ -8,6 +8,7 @@ import { leaveMusicRoomMuc, roomInfo } from '@/cabins/rooms/cabinRooms'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { testSecrets } from '@/cabins/testing/secrets'
 import { useSettings } from '@/core/settings/settingsStore'
+import { useSession } from '@/core/session/sessionStore'
 import { hostCabin } from '@/music/host/hostElsewhere'
 import { cabinStay } from '@/music/session/cabinSession'
 import { closeCabin } from '@/music/session/closeCabin'
@@ -102,12 +103,16 @@ test('whoever couldn’t get into the voice for a minute isn’t heard later, un
   retryVoice(stay)
   await stay.entry?.done
   expect(join).toHaveBeenCalledTimes(2)
+  useSession.getState().setMucJoined(room, false) // the line breaks on top of it
+  retryVoice(stay)
+  expect(sessionSnapshot().notice).toContain('затем подключим голос')
 
   const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000)
   retryVoice(stay)
   clock.mockRestore()
   expect(join).toHaveBeenCalledTimes(2)
-  expect(sessionSnapshot()).toMatchObject({ voiceWaits: false, error: 'В звонке уже 10 участников' })
+  expect(sessionSnapshot()).toMatchObject({ voiceWaits: false, error: 'В звонке уже 10 участников', notice: null })
+  useSession.getState().setMucJoined(room, true)
   await enterCabinVoice()
   expect(join).toHaveBeenCalledTimes(3)
   await closeCabin()

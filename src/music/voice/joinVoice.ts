@@ -62,7 +62,8 @@ function giveUpIfLate(stay: CabinStay): boolean {
   if (!isCabinOpen(stay) || !stay.wantsVoice || stay.voice !== 'off' || Date.now() < stay.wishEnds) return false
   const endedAtDoor = stay.notice === RECIPIENT_REVIEW_NOTICE
   endVoice(stay)
-  updateStay(stay, { endedAtDoor, notice: stay.error || endedAtDoor ? stay.notice : WISH_OVER })
+  const over = stay.error ? stay.notice : WISH_OVER
+  updateStay(stay, { endedAtDoor, notice: endedAtDoor ? RECIPIENT_REVIEW_NOTICE : over })
   return true
 }
 
@@ -189,6 +190,7 @@ export function endVoice(stay: CabinStay): void {
     wantsVoice: false,
     listenOnly: false,
     failedEntries: 0,
+    notice: WAITING_NOTICES.includes(stay.notice) ? null : stay.notice, // nothing follows any more
   }
   updateStay(stay, { ...over, voice: 'off' })
 }
