@@ -50,9 +50,9 @@ export function openWorkspaceVault(workspace: Workspace): () => void {
   let isNewInDatabase = false
   const reload = async () => {
     // The newest notes of a long vault stand in the database alone, and all of them where local storage is full or empty.
-    if (isNewInDatabase || readVaultState(account).status !== 'ok') await openVault(account).catch(() => {})
-    isNewInDatabase = false
-
+    const isStale = isNewInDatabase || readVaultState(account).status !== 'ok'
+    isNewInDatabase = false // more may come while this is read
+    if (isStale) await openVault(account).catch(() => {})
     if (!disposed) workspace.follow(readCurrentVault(account), { storageState: readVaultState(account).status })
   }
 
