@@ -26,9 +26,8 @@ export function DirectOfferPanel({ place, offer }: DirectOfferPanelProps) {
   async function sendDirectOffer(): Promise<void> {
     setBusy(true)
     try {
-      await offerWaitingFile(offer)
-      if (!isCurrentFileOwner(place.owner)) return
-      showToast('Запрос прямой передачи отправлен собеседнику')
+      if ((await offerWaitingFile(offer)) && isCurrentFileOwner(place.owner))
+        showToast('Запрос прямой передачи отправлен собеседнику')
     } catch (error) {
       if (isCurrentFileOwner(place.owner)) showFailure(error, userErrorText(error, 'Не удалось начать прямую передачу'))
     } finally {

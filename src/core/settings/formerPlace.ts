@@ -1,5 +1,6 @@
+import { keepItemAnyway } from '@/core/keptStorage'
 import { readStoredState } from '@/core/observableStore'
-import { readItem, writeItem } from '@/core/storedItem'
+import { readItem } from '@/core/storedItem'
 
 /*
  * Until the end of 2026 the settings said whether the device shows its user's place, and to whom. They forget that with
@@ -9,4 +10,4 @@ export const FORMER_PLACE = 'tremzor.geoBefore'
 
 const { geoShare, geoDeny, geoSeenBy } = readStoredState('tremzorchat-settings') ?? {}
 if (geoShare !== undefined && readItem(FORMER_PLACE) === null)
-  writeItem(FORMER_PLACE, JSON.stringify({ geoShare, geoDeny, geoSeenBy }))
+  keepItemAnyway(FORMER_PLACE, JSON.stringify({ geoShare, geoDeny, geoSeenBy }))

@@ -1,7 +1,8 @@
 import { perAccount } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
+import { keepItemAnyway } from '@/core/keptStorage'
 import { serverNow } from '@/core/serverTime'
-import { readItem, writeItem } from '@/core/storedItem'
+import { readItem } from '@/core/storedItem'
 import { keepStoredList, readStoredList } from '@/core/storedList'
 import { taskQueue } from '@/core/taskQueue'
 import { withTimeout } from '@/core/withTimeout'
@@ -57,14 +58,14 @@ async function takeNotes(): Promise<void> {
     // The other device wasn't confirmed: whom he hides from there, only he knows.
     if (staysClosed && !usePlaceChoice.getState().geoShare) untickContacts()
     hidePlaceFrom(hiddenPeople([...readStoredList(key), ...open.flatMap(readOpenNote)]))
-    writeItem(stateKey(account), 'read')
+    keepItemAnyway(stateKey(account), 'read') // read again, they would undo what he ticks now
   }
   if (serverNow() < NOTES_UNTIL) return
   for (const node of [SEALED_NODE, OPEN_NODE])
     await deleteNode(client, node).catch((error: unknown) => {
       if (!isAnswer(error)) throw error // else there was none
     })
-  writeItem(stateKey(account), 'removed')
+  keepItemAnyway(stateKey(account), 'removed')
 }
 
 const inTurn = perAccount(taskQueue)

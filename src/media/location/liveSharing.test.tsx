@@ -188,6 +188,7 @@ test('whoever hides is hidden on all own devices; an older one that goes on is n
   expect(shown()).toEqual(['приложение'])
   expect(sent).toEqual([]) // nobody here has decided anything
 
+  hidePlaceFrom(['boris@kavinta.test']) // the phone doesn't
   hidePlace()
   await later(1000)
   expect(sent.at(-1)).toBe('anna geo-off')

@@ -10,7 +10,13 @@ import { type Fix, watchFixes } from '@/media/location/geolocation'
 import { type GeoRecipient, geoRecipients } from '@/media/location/geoRecipients'
 import { takeFormerNotes } from '@/media/location/formerNotes'
 import { noteHiding, readHiding } from '@/media/location/hidingNote'
-import { followLine, forgetOwnSharer, hideOnOwnDevices, tellOwnDevicesOfEnd } from '@/media/location/ownDevices'
+import {
+  followLine,
+  forgetOwnSharer,
+  hideOnOwnDevices,
+  tellOwnDevicesOfEnd,
+  useOwnSharers,
+} from '@/media/location/ownDevices'
 import { ownMapName, storedGeoIcon, storedGeoNick } from '@/media/location/ownMapSign'
 import { putDomvaraPosition, stopDomvaraPosition } from '@/media/location/peoplePositions'
 import { obeyHiding, type PlaceChoice, tickContacts, usePlaceChoice } from '@/media/location/placeChoice'
@@ -85,9 +91,11 @@ const isSame = (one: Audience, other: Audience) => one.geoDeny === other.geoDeny
 const recipientsOf = ({ geoDeny, geoSeenBy }: Audience): GeoRecipient[] => {
   const { contacts } = useSession.getState()
   const seenBy = isSharing() ? (geoSeenBy ?? []) : contacts.map(({ jid }) => bareJid(jid))
+  // Whom he hides from here may have seen him there.
+  const denied = isSharing() || Object.keys(useOwnSharers.getState()).length === 0 ? geoDeny : []
   const [own, cabin] = [ownJid(), currentCabin()]
   const cabinReaders = cabin ? roomRecipients.load(own, bareJid(cabin.room)) : []
-  return geoRecipients({ own, contacts, seenBy, denied: geoDeny, cabin, cabinReaders })
+  return geoRecipients({ own, contacts, seenBy, denied, cabin, cabinReaders })
 }
 
 /** Tells each of them where the user is, or what `element` makes, for as long as that is meant. */

@@ -15,6 +15,7 @@ import {
   showPlaceTo,
   usePlaceChoice,
 } from '@/media/location/placeChoice'
+import { isRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 /** The user's contacts, with ticks at those who see his place while this device shows it. */
 export function PlaceViewers() {
@@ -87,11 +88,11 @@ function AskForViewers({ onClose }: { onClose: () => void }) {
  */
 export function usePlaceSwitch() {
   const [isAsking, setAsking] = useState(false)
-  const isAnybodyThere = useSession(({ contacts }) => contacts.some(isRosterContact))
+  const isAnybodyThere = () => !isRosterLoaded() || useSession.getState().contacts.some(isRosterContact)
   return {
     change: (on: boolean) => {
       if (!on) hidePlace()
-      else if (isAnybodyThere && !usePlaceChoice.getState().geoSeenBy) setAsking(true)
+      else if (!usePlaceChoice.getState().geoSeenBy && isAnybodyThere()) setAsking(true)
       else showPlace()
     },
     question: isAsking && <AskForViewers onClose={() => setAsking(false)} />,

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { announce } from '@/core/appBus'
 import { useSession } from '@/core/session/sessionStore'
+import { dropFileOf, filesTo, holdFile } from '@/media/outbox/fileOutbox'
+import { offerWaitingFile } from '@/media/transfer/offerWaiting'
 import { sendP2pFileControl } from '@/media/transfer/sendSignal'
 import { abortAllTransfers, handleP2pFileSignal, offerFile } from '@/media/transfer/transferSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -46,4 +48,15 @@ test('a file is offered again to devices that come online or are confirmed, unti
   expect(await offers()).toBe(4)
   abortAllTransfers()
   vi.useRealTimers()
+})
+
+test('what is taken out while it is being read is offered to nobody', async () => {
+  useSession.getState().setOnline('anna@space.test/here')
+  const film = { name: 'a.mp4', mime: 'video/mp4', file: new Blob(['\0\0\0\x10ftypisom....']) }
+  holdFile({ ...film, owner: 'anna@space.test', to: BORIS, messageId: 'film' })
+  vi.mocked(sendP2pFileControl).mockClear()
+  const offered = offerWaitingFile(filesTo(BORIS)[0]!)
+  dropFileOf('film')
+  expect(await offered).toBe(false)
+  expect(sendP2pFileControl).not.toHaveBeenCalled()
 })

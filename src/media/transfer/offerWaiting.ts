@@ -1,12 +1,17 @@
 import { leavingFile } from '@/media/outbox/leavingFile'
-import { lendFile, type OutboxFile } from '@/media/outbox/fileOutbox'
+import { filesTo, lendFile, type OutboxFile } from '@/media/outbox/fileOutbox'
 import { loadTransfers } from '@/media/transfer/transferDoor'
 import { isTransferFinished, useTransferStore } from '@/media/transfer/transferStore'
 
-/** Offers a file directly to the other device. Unless it arrives there, it waits again as before. */
-export async function offerWaitingFile(waiting: OutboxFile): Promise<void> {
+/**
+ * Offers a file directly to the other device. Unless it arrives there, it waits again as before. False: it was taken
+ * out, offered or sent while a long film was being read.
+ */
+export async function offerWaitingFile(waiting: OutboxFile): Promise<boolean> {
   const { file, name } = await leavingFile(waiting)
   const { offerFile } = await loadTransfers()
+  const isMeant = filesTo(waiting.to).some(({ messageId, lent }) => messageId === waiting.messageId && !lent)
+  if (!isMeant) return false
   const id = await offerFile(waiting.to, file, name)
   const giveBack = lendFile(waiting.messageId)
   const stop = useTransferStore.subscribe(follow)
@@ -17,4 +22,5 @@ export async function offerWaitingFile(waiting: OutboxFile): Promise<void> {
     stop()
     giveBack(transfer?.status === 'done')
   }
+  return true
 }
