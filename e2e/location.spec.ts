@@ -99,7 +99,7 @@ test('a device asks once whom it may show the place, and hiding on another one h
   people,
 }) => {
   test.slow() // three browsers, and a place is told every 15 seconds
-  const [anna, boris] = await people('anna', 'boris')
+  const [anna, boris] = await people('anna', 'boris', 'clara')
   const [phone, desk, there] = await Promise.all([anna.opens(standing(55.75, 37.62)), anna.opens(), boris.opens()])
   const sent = sentFromMap(phone)
   await signInWithKeys(there, boris)
@@ -114,7 +114,7 @@ test('a device asks once whom it may show the place, and hiding on another one h
   const row = maps.there.getByRole('listitem').filter({ hasText: anna.name })
   await maps.phone.getByRole('button', { name: 'Показывать моё место своим' }).click()
   await phone.getByRole('checkbox', { name: boris.name, checked: true }).uncheck()
-  await phone.getByRole('button', { name: 'Показывать только в каюте' }).click()
+  await phone.getByRole('button', { name: 'Показывать этим людям' }).click()
   await expect(maps.phone.getByRole('img', { name: 'GPS включён' })).toBeVisible()
 
   await phone.getByRole('dialog').getByRole('button', { name: 'Закрыть', exact: true }).click()

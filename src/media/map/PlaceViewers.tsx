@@ -64,12 +64,13 @@ function AskForViewers({ onClose }: { onClose: () => void }) {
       actions={
         <Button
           kind="filled"
+          disabled={!isAnybodyTicked}
           onClick={() => {
             showPlace()
             onClose()
           }}
         >
-          {isAnybodyTicked ? 'Показывать этим людям' : 'Показывать только в каюте'}
+          Показывать этим людям
         </Button>
       }
     >
