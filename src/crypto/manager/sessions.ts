@@ -90,8 +90,6 @@ const REST_MS = 60_000
 async function beginNext(jid: string, deviceId: number, { bundle: given, passing }: Needed): Promise<void> {
   const { account } = omemo
   const key = deviceKey(jid, deviceId)
-  // A restored backup reads this device's own texts, and may lack the one-time key of another session.
-  if (bareJid(jid) === account && deviceId === omemo.deviceId) return
   if (Date.now() - (notBegunAt.get(key) ?? 0) < REST_MS) return
   notBegunAt.set(key, Date.now())
   try {

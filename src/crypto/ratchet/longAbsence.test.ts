@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { payloadTexts, sealOmemoPayload } from '@/crypto/payload/omemoPayload'
+import { withoutSendingChains } from '@/crypto/ratchet/withoutSendingChains'
 import { testDevice, type TestDevice } from '@/crypto/testing/workerDevice'
 import type { DeviceRef } from '@/crypto/worker/protocol'
 
@@ -68,6 +69,26 @@ test('sessions that begin before an answer don’t share a one-time key, which o
   const { [`spentPreKey:${keys.preKey!.keyId}`]: _deleted, ...kept } = await boris.ask({ op: 'dumpSnapshot' })
   await boris.ask({ op: 'loadSnapshot', snapshot: kept })
   expect(await boris.read(anna, texts[1]!)).toBe('1')
+})
+
+test('a restored backup opens what its device wrote since, long after others used up the one-time keys', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const [boris, first] = [await testDevice('boris@example.test'), await testDevice('anna@example.test')]
+  let anna = first
+  await seals(anna, anna, 'first')
+  for (let restores = 0; restores < 2; restores++) {
+    await boris.greet(anna, 0)
+    await anna.read(boris, await boris.write(anna, 'hello'))
+    vi.setSystemTime(Date.now() + 20 * 86_400_000)
+    await anna.ask({ op: 'ensureIdentity' })
+    await seals(anna, anna, 'before')
+    const backup = await anna.ask({ op: 'dumpSnapshot' })
+    const since = [await seals(anna, anna, 'one'), await seals(anna, anna, 'two')]
+    anna = await testDevice(anna.jid, withoutSendingChains(backup))
+    expect(await anna.read(anna, since[1]!)).toBe('two')
+    expect(await anna.read(anna, since[0]!)).toBe('one')
+  }
 })
 
 /** Anna shows her place for weeks. Boris looks at it for a moment where `looks` says so, once for each 900 places. */

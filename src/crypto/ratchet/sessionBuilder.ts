@@ -5,7 +5,7 @@ import { deriveChain } from './chains'
 import { Curve, type KeyPair } from './curve'
 import { deviceAddress, type RatchetKeyStore } from './keyStore'
 import { legacyOmemoProfile, type KeyExchangeMessage } from './legacyProfile'
-import { hkdf } from './primitives'
+import { equalBytes, hkdf } from './primitives'
 import { BaseKeyOwner, ChainKind, SessionRecord, type SessionState } from './sessionRecord'
 import { loadRecord, serializeRecord } from './sessionRecordText'
 
@@ -19,6 +19,9 @@ export interface DeviceBundle {
 
 const DISCONTINUITY = new Uint8Array(32).fill(0xff)
 const NO_SALT = new Uint8Array(32)
+
+/** Whether two public keys are the same, with or without their type byte. */
+export const isSameKey = (one: Bytes, other: Bytes): boolean => equalBytes(one.subarray(-32), other.subarray(-32))
 
 /** X3DH: the session that both sides compute from the same agreements, each with its own private keys. */
 async function initSession(
@@ -63,13 +66,14 @@ export class SessionBuilder {
       await Curve.verifySignature(identityKey, signedPreKey.publicKey, signedPreKey.signature)
 
       const record = loadRecord(this.store, address) ?? new SessionRecord()
-      // Other programs delete a one-time key with the first session that uses it.
+      const identity = this.identity()
+      // Other programs delete a one-time key with the first session that uses it. So does this device after a while, and a
+      // backup must still read its own texts.
       const isPromised = record
         .getSessions()
         .some(({ pendingPreKey }) => pendingPreKey?.preKeyId === bundle.preKey?.keyId)
-      const preKey = isPromised ? undefined : bundle.preKey
+      const preKey = isPromised || isSameKey(identityKey, identity.pubKey) ? undefined : bundle.preKey
 
-      const identity = this.identity()
       const base = await Curve.generateKeyPair()
       const ratchetKey = await Curve.generateKeyPair()
       const session = await initSession(

@@ -5,7 +5,7 @@ import { advanceChain, stepReceiving, stepSending } from './chains'
 import { deviceAddress, type KeyAside, type RatchetKeyStore } from './keyStore'
 import { legacyOmemoProfile } from './legacyProfile'
 import { aesCbcDecrypt, aesCbcEncrypt, hkdf } from './primitives'
-import { SessionBuilder } from './sessionBuilder'
+import { isSameKey, SessionBuilder } from './sessionBuilder'
 import {
   type Chain,
   ChainKind,
@@ -62,7 +62,19 @@ export class SessionCipher {
   }
 
   missingSession(passing: boolean): MissingSession | null {
-    return (loadRecord(this.store, this.address) ?? new SessionRecord()).missingSession(passing)
+    const record = loadRecord(this.store, this.address) ?? new SessionRecord()
+    return record.missingSession(passing) ?? (!passing && this.hidesOwnTexts(record) ? 'next' : null)
+  }
+
+  /**
+   * Whether a restored backup couldn't read what this device writes to itself: the session must begin anew with each
+   * text, and without a one-time key that is forgotten by then.
+   */
+  private hidesOwnTexts(record: SessionRecord): boolean {
+    const identity = this.store.getIdentityKeyPair()
+    const { indexInfo, pendingPreKey } = record.getOpenSession()!
+    const isOwn = identity !== undefined && isSameKey(indexInfo.remoteIdentityKey, identity.pubKey)
+    return isOwn && (!pendingPreKey || pendingPreKey.preKeyId !== undefined)
   }
 
   /** `passing`: nobody stores the message. */
