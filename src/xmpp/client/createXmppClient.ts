@@ -5,7 +5,10 @@ import middleware, { type StanzaHandler } from '@xmpp/middleware'
 import streamFeatures, { type StreamFeatures } from '@xmpp/stream-features'
 import streamManagement, { type StreamManagement } from '@xmpp/stream-management'
 import websocket from '@xmpp/websocket'
+import { bareJid, jidResource } from '@/core/jid'
+import { TookTooLong } from '@/core/withTimeout'
 import { refuseOversized } from '@/xmpp/client/frameSize'
+import { noteHeardFrom, onSilence } from '@/xmpp/client/onSilence'
 import { anonymous, plain, scramSha1 } from '@/xmpp/client/saslMechanisms'
 import { negotiateSasl } from '@/xmpp/client/saslNegotiation'
 
@@ -39,7 +42,7 @@ export interface XmppLogin {
 export function createXmppClient({ service, domain, username, password, resource }: XmppLogin): XmppClient {
   const entity = new Client({ service, domain, timeout: STEP_TIMEOUT_MS })
   websocket({ entity })
-  dropLateData(entity)
+  listen(entity)
   dropUnaddressed(entity)
   refuseEarlyStanzas(entity)
   refuseLargeStanzas(entity)
@@ -47,6 +50,7 @@ export function createXmppClient({ service, domain, username, password, resource
   stanzas.use(nameBareErrors)
   const features = streamFeatures({ middleware: stanzas })
   const caller = iqCaller({ entity, middleware: stanzas })
+  waitWhileHeard(entity, caller, domain)
   const callee = iqCallee({ entity, middleware: stanzas })
 
   const mechanisms = negotiateSasl(features, domain, { username, password })
@@ -69,9 +73,10 @@ export function createXmppClient({ service, domain, username, password, resource
 }
 
 /** Data after the stream's end would make the library throw inside the socket's event. */
-function dropLateData(entity: Client): void {
+function listen(entity: Client): void {
   const take = entity._onData.bind(entity)
   entity._onData = (data) => {
+    noteHeardFrom(entity)
     if (entity.parser) take(data)
   }
 }
@@ -108,6 +113,22 @@ function refuseEarlyStanzas(entity: Client): void {
     !element.getChild('bind', NS_BIND) &&
     !element.getChild('session', NS_SESSION)
   entity.send = (element) => (isEarly(element) ? Promise.reject(new Error('Not connected')) : send(element))
+}
+
+/** No slow line takes longer for what one device has missed. */
+const LONGEST_ANSWER_MS = 60 * 60_000
+
+/** Another device, or another server, that doesn't answer has nothing to do with this one's line. */
+function waitWhileHeard(entity: Client, caller: IqCaller, domain: string): void {
+  const request = caller.request.bind(caller)
+  const isOwnServer = (to = domain) => !jidResource(to) && `.${bareJid(to).split('@').at(-1)}`.endsWith(`.${domain}`)
+  caller.request = (iq, patience = STEP_TIMEOUT_MS) => {
+    if (!isOwnServer(iq.attrs.to)) return request(iq, patience)
+    return new Promise((resolve, reject) => {
+      const stop = onSilence(entity, patience, () => reject(new TookTooLong('No answer')))
+      request(iq, LONGEST_ANSWER_MS).then(resolve, reject).finally(stop)
+    })
+  }
 }
 
 /** Refused before the library counts the stanza, so that it isn't repeated on a resumed connection either. */

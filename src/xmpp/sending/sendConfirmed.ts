@@ -3,6 +3,7 @@
 import { NS } from '@/core/namespaces'
 import { LINE_BROKE } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { onSilence } from '@/xmpp/client/onSilence'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 import { DeliveryRefused, DeliveryUnconfirmed, ServerFull } from '@/xmpp/outbox/outboxErrors'
 import { isFromAddress, isRefusedForNow, isReturned, returnReason } from '@/xmpp/receiving/messageElement'
@@ -41,7 +42,7 @@ async function writeAndWait(client: XmppClient, stanza: Element): Promise<void> 
   }
   return new Promise((resolve, reject) => {
     const settle = (finish: () => void) => {
-      clearTimeout(timer)
+      stop()
       streamManagement.removeListener('ack', onAck)
       client.removeListener('disconnect', onLost)
       finish()
@@ -50,7 +51,7 @@ async function writeAndWait(client: XmppClient, stanza: Element): Promise<void> 
       if (acknowledged === stanza) settle(resolve)
     }
     const onLost = () => settle(() => reject(new DeliveryUnconfirmed()))
-    const timer = setTimeout(onLost, CONFIRM_MS)
+    const stop = onSilence(client, CONFIRM_MS, onLost)
     streamManagement.on('ack', onAck)
     client.on('disconnect', onLost)
     client

@@ -6,6 +6,7 @@ import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { hasClockMoved, isServerTimeKnown, noteServerTime, readClocks, serverNow } from '@/core/serverTime'
+import { withTimeout } from '@/core/withTimeout'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getDomain, getXmpp } from '@/xmpp/client/sessionRuntime'
 
@@ -24,7 +25,7 @@ export async function askServerTime(client: XmppClient): Promise<void> {
   const asked = readClocks()
   let time = NaN
   try {
-    const answer = await client.iqCaller.request(question, ANSWER_MS)
+    const answer = await withTimeout(client.iqCaller.request(question), ANSWER_MS, 'late') // it would tell a wrong time
     time = Date.parse(answer.getChild('time', NS.TIME)?.getChildText('utc') ?? '')
   } catch (error) {
     log.info('xmpp', 'server did not tell its time', error)
