@@ -7,6 +7,7 @@ import { wait } from '@/core/wait'
 import { MAX_ENCRYPTED_FILE_BYTES, prepareEncryptedUpload } from '@/media/transport/attachmentCipher'
 import { uploadViaHttpSlot } from '@/media/transport/httpUpload'
 import { isPermanentUploadError } from '@/media/transport/uploadErrors'
+import { withoutCameraNotes } from '@/media/transport/withoutCameraNotes'
 import { type ReadSong, readSound, TrackTooLongError } from '@/music/player/decodedTracks'
 import { getMusicContext } from '@/music/player/musicContext'
 import { tagsFromFileName } from '@/music/tags/audioTags'
@@ -51,7 +52,7 @@ export async function uploadSong(
   by: string,
   isWanted: () => boolean,
 ): Promise<MusicTrack> {
-  const upload = await prepareEncryptedUpload(file)
+  const upload = await prepareEncryptedUpload(await withoutCameraNotes(file)) // a film plays as a song, too
   const address = await store(upload, isWanted)
   const named = tagsFromFileName(file.name)
   return {
