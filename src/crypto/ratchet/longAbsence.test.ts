@@ -91,6 +91,31 @@ test('a restored backup opens what its device wrote since, long after others use
   }
 })
 
+test('what came late in an earlier session doesn’t bring back one for places that was forgotten since', async () => {
+  const [anna, boris] = await friends()
+  const device = { jid: boris.jid, deviceId: boris.deviceId }
+  const { keyB64, ivB64, payloadB64 } = payloadTexts(await sealOmemoPayload('here'))
+  const shows = async (places: number) => {
+    for (let n = 1; n < places; n++) await seals(anna, boris, '', true)
+    const { body: bodyB64, prekey } = await seals(anna, boris, atob(keyB64), true)
+    const payload = { ivB64, payloadB64, passing: true }
+    const sender = { jid: anna.jid, deviceId: anna.deviceId }
+    return (await boris.ask({ op: 'decryptPayload', ...sender, bodyB64, prekey, payload, fresh: false })).text
+  }
+  await anna.read(boris, await seals(boris, anna, 'hello'))
+  await shows(30)
+  await boris.read(anna, await seals(anna, boris, 'text'))
+  const late = await seals(boris, anna, 'late')
+  await boris.greet(anna, 0)
+  await anna.read(boris, await seals(boris, anna, 'next'))
+  for (let session = 0; session < 6; session++) {
+    await shows(25)
+    await anna.ask({ op: 'processPreKey', ...device, bundle: await boris.bundle(0), refresh: true, passing: true })
+  }
+  await anna.read(boris, late)
+  expect(await shows(30)).toBe('here')
+})
+
 /** Anna shows her place for weeks. Boris looks at it for a moment where `looks` says so, once for each 900 places. */
 async function afterWeeksOfPlaces(looks: (session: number) => boolean) {
   vi.useFakeTimers({ toFake: ['Date'] })

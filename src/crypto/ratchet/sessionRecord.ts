@@ -81,6 +81,8 @@ const AWAITED_KEYS_MS = 14 * 24 * 60 * 60 * 1000
 
 export const isOpen = (session: SessionState): boolean => session.indexInfo.closed === -1
 
+const isBegunHere = (session: SessionState): boolean => session.indexInfo.baseKeyType === BaseKeyOwner.OURS
+
 /** The chain that our next message belongs to. */
 export const sendingChain = (session: SessionState): Chain | undefined =>
   session.chains.get(toBinaryString(session.currentRatchet.ephemeralKeyPair.pubKey))
@@ -143,7 +145,9 @@ export class SessionRecord {
   getSessionBeside(): SessionState | undefined {
     const open = this.getOpenSession()
     const beside = this.sessions.get(open?.beside ?? '')
-    return hasRoom(beside) && !hasRoom(open, PASSING_LIMIT) ? beside : undefined
+    // An old text can wake an earlier session, and the other side has forgotten what went beside that one.
+    const isLast = beside === [...this.sessions.values()].findLast(isBegunHere)
+    return isLast && hasRoom(beside) && !hasRoom(open, PASSING_LIMIT) ? beside : undefined
   }
 
   /** Whether the other side may have forgotten the open session. What nobody stores can still go in one of our own. */
