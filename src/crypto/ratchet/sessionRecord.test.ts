@@ -46,6 +46,26 @@ test('a record keeps 40 sessions and a session 10 old chains, the newest of each
   expect([...open.chains.keys()]).toEqual(open.oldRatchetList.map((old) => toBinaryString(old.ephemeralKey)))
 })
 
+test('a friend’s places that passed by leave few keys behind, and texts that wait keep theirs', () => {
+  const skipping = (closed: number, more: Partial<SessionState> = {}): SessionState => {
+    const messageKeys = new Map(Array.from({ length: 900 }, (_, counter) => [counter, key(counter)]))
+    const chain = { chainType: ChainKind.RECEIVING, chainKey: { counter: 900 }, messageKeys }
+    return {
+      ...sessionClosedAt(closed, Math.floor(closed / 3_600_000) % 200),
+      chains: new Map([['their', chain]]),
+      ...more,
+    }
+  }
+  const hoursAgo = (hours: number) => Date.now() - hours * 3_600_000
+  const sessions = [
+    ...[500, 400, 30, 20].map((hours) => skipping(hoursAgo(hours))),
+    skipping(hoursAgo(10), { begunInPassing: 1 }),
+  ]
+  const record = recordOf(...sessions)
+  record.updateSessionState(sessionClosedAt(-1, 250))
+  expect(sessions.map(({ chains }) => chains.get('their')!.messageKeys.size)).toEqual([0, 0, 900, 900, 20])
+})
+
 test('the stored form gives every byte back, and chains lie beside the fields', () => {
   const session = sessionClosedAt(-1)
   session.pendingPreKey = { signedKeyId: 0, baseKey: key(9), preKeyId: undefined }

@@ -69,6 +69,8 @@ const UNANSWERED_LIMIT = 20
  * friend's place now and then gets another one each time, with up to 900 skipped keys.
  */
 const PASSED_LIMIT = 4
+/** Of the keys that one of those skipped. Only what is on its way at that moment may still need them. */
+const PASSED_KEYS = 20
 /** On the road, places fill two or three sessions in that time: both sides still have them. */
 const REMEMBERED_MS = 60 * 60 * 1000
 const OLD_RATCHET_LIMIT = 10
@@ -121,6 +123,19 @@ function pruneOldChains(session: SessionState): void {
     session.chains.delete(name)
     session.oldRatchetList.splice(session.oldRatchetList.indexOf(entry), 1)
   }
+}
+
+/**
+ * Closed sessions keep skipped keys within the same limits. Versions that don't know places from texts leave 900 for each
+ * four hours of a friend's places.
+ */
+function pruneSkippedKeys(closed: readonly SessionState[]): void {
+  let room = AWAITED_KEYS_LIMIT
+  for (const { chains, indexInfo } of closed.toReversed())
+    for (const { messageKeys } of chains.values()) {
+      room -= messageKeys.size
+      if (room < 0 && Date.now() - indexInfo.closed >= AWAITED_KEYS_MS) messageKeys.clear()
+    }
 }
 
 /** All sessions with one device: the open one that sends, and closed ones that still read late messages. */
@@ -187,6 +202,9 @@ export class SessionRecord {
     const passed = closed.filter(({ pendingPreKey, begunInPassing }) => !pendingPreKey && begunInPassing)
     for (const { indexInfo } of [...unanswered.slice(0, -UNANSWERED_LIMIT), ...passed.slice(0, -PASSED_LIMIT)])
       this.sessions.delete(toBinaryString(indexInfo.baseKey))
+    for (const { messageKeys } of passed.flatMap(({ chains }) => [...chains.values()]))
+      for (const counter of [...messageKeys.keys()].slice(0, -PASSED_KEYS)) messageKeys.delete(counter)
+    pruneSkippedKeys(closed)
     while (this.sessions.size > SESSION_LIMIT) {
       const others = [...this.sessions].filter(([, stored]) => !isOpen(stored))
       const [key, oldest] = smallest(others, ([, stored]) => stored.indexInfo.closed)!
