@@ -17,7 +17,7 @@ import { openSealed, publishSealed, waitForKeys } from '@/xmpp/client/sealedNote
  */
 
 const NODE = 'urn:tremzor:cabin-names:0'
-const OPTIONS = forOwnDevices('256')
+const OPTIONS = forOwnDevices('max')
 const NOTING_MS = 10_000
 
 async function note(room: string, name: string, pin?: string): Promise<void> {
