@@ -22,9 +22,10 @@ const keyOf = (room: string, id: string) => `${room} ${id}`
 const met = perAccount(() => new Map(Object.entries(recordOf(parseItem(storageKey())))))
 
 export function noteInCabin(room: string, id: string, jid: string): void {
-  if (personInCabin(room, id) === jid) return
+  const isKnown = personInCabin(room, id) === jid
+  met().delete(keyOf(room, id))
   met().set(keyOf(room, id), jid)
-  writeItem(storageKey(), JSON.stringify(Object.fromEntries([...met()].slice(-MOST_PEOPLE))))
+  if (!isKnown) writeItem(storageKey(), JSON.stringify(Object.fromEntries([...met()].slice(-MOST_PEOPLE))))
 }
 
 /** Undefined for whoever was never met there. */
