@@ -108,7 +108,7 @@ test('a cabin with a PIN asks for it, and no refresh fails over it', async () =>
 
 test('a removed cabin is gone for good, and going in by mistake does not bring it back', async () => {
   const [anna] = (await makePeople('anna', 'boris')) as [Person]
-  testCabinSession()
+  const { say } = testCabinSession()
   watchCabins()
   await signIn(anna)
   const room = (await cabinList.create('Соната', { pin: '4729' }))!
@@ -135,9 +135,11 @@ test('a removed cabin is gone for good, and going in by mistake does not bring i
   await expect(cabinList.remove(second, yes)).rejects.toThrow('Удалить каюту может её создатель')
 
   const removed = musicRoomJidFor()
+  say({ room: removed, roomName: 'Третья' }) // his line broke there, and is back
   await joinMusicRoomMuc(removed).catch(() => {}) // it may be gone again already
   await soon(() => expect(mucRoomExists(removed)).resolves.toBe(false))
   await soon(() => expect(rows()).toEqual([]))
+  expect(toasts().at(-1)).toContain('больше нет')
 })
 
 test('the cabins of circles come and go with their members', async () => {

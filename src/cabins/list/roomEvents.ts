@@ -85,7 +85,10 @@ async function onCreated(room: string): Promise<void> {
   const { sameConnection } = listAction()
   log.warn('room', 'вход пересоздал удалённую каюту – сносим', { room })
   await whileRemoving(room, async () => {
-    if (isOpen(room)) await cabinSession.close().catch(ignored)
+    if (isOpen(room)) {
+      showToast(`Каюты «${cabinName(room)}» больше нет`) // it went while his server connection was lost
+      await closeBecause(room, 'VOICE_CABIN_DESTROYED')
+    }
     if (sameConnection())
       await destroyMusicRoom(room).catch((error: unknown) =>
         log.warn('room', 'accidental room destroy failed', { error }),
