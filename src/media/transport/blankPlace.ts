@@ -137,10 +137,13 @@ export async function withBlankPlace(file: Blob): Promise<Blob> {
   return new Blob(boxes, { type: file.type })
 }
 
-/** Cameras on helmets and in cars may write their way in numbers of their own, which stay. The film's contents name them. */
+/**
+ * Drones, and cameras on helmets and in cars, may write their way in numbers of their own, which stay. The film's contents
+ * name them.
+ */
 export async function hasOwnNumbers(film: Blob): Promise<boolean> {
   for await (const { kind, box } of boxesOf(film))
     if (kind === 'moov' && box.size <= LARGEST_READ_BYTES)
-      return /gpmd|camm|gps /.test(new TextDecoder('latin1').decode(await box.arrayBuffer()))
+      return /gpmd|camm|djmd|rtmd|gps /.test(new TextDecoder('latin1').decode(await box.arrayBuffer()))
   return false
 }
