@@ -76,6 +76,24 @@ test.each([
   expect(bare.replace(/[^x]/g, '').length).toBe(PICTURES.length + (head ? 999 : 0))
 })
 
+test('a photo that names the same bytes again and again is done at once', async () => {
+  const table = new Uint8Array(12_000)
+  const view = new DataView(table.buffer)
+  table.set(new TextEncoder().encode('II*\0'))
+  view.setUint32(4, 8, true)
+  view.setUint16(8, 1, true)
+  view.setUint16(10, 0x8825, true)
+  view.setUint32(18, 22, true)
+  view.setUint16(22, 900, true)
+  for (let entry = 24; entry < 24 + 900 * 12; entry += 12) {
+    view.setUint16(entry + 2, 1, true)
+    view.setUint32(entry + 4, 20_000_000, true)
+    view.setUint32(entry + 8, 12_000_000, true)
+  }
+  const file = new Blob([...Array<Bytes>(1000).fill(table), PICTURES])
+  expect((await withoutCameraNotes(file)).size).toBe(file.size)
+})
+
 test.each([
   ['a phone', 'mp4a', false],
   ['a camera on a helmet', 'gpmd', true],

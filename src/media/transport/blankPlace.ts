@@ -13,7 +13,7 @@ const MOST = 1000
 const VALUE_BYTES = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8]
 
 /** The camera's table that begins at `start`: little-endian after "II", big-endian after "MM". */
-function blankTable(bytes: Bytes, start: number, little: boolean): void {
+function blankTable(bytes: Bytes, start: number, little: boolean, room: { left: number }): void {
   const view = new DataView(bytes.buffer, start)
   /** Where the entries of a list stand. */
   const entriesAt = (list: number) =>
@@ -24,7 +24,10 @@ function blankTable(bytes: Bytes, start: number, little: boolean): void {
   for (const entry of entriesAt(places)) {
     const size = (VALUE_BYTES[view.getUint16(entry + 2, little)] ?? 0) * view.getUint32(entry + 4, little)
     const value = start + view.getUint32(entry + 8, little)
-    if (size > 4) bytes.fill(0, value, value + size)
+    if (size > 4 && size <= room.left) {
+      bytes.fill(0, value, value + size)
+      room.left -= size
+    }
     bytes.fill(0, start + entry, start + entry + 12)
   }
   view.setUint16(places, 0)
@@ -32,13 +35,15 @@ function blankTable(bytes: Bytes, start: number, little: boolean): void {
 
 function blankTables(bytes: Bytes): void {
   let found = 0
+  /** Somebody's file may name the same bytes a million times, and would keep whoever passes it on waiting for hours. */
+  const room = { left: bytes.length }
   for (let at = bytes.indexOf(42); at >= 0 && found < MOST; at = bytes.indexOf(42, at + 1)) {
     const little = bytes[at - 1] === 73 && bytes[at - 2] === 73 && bytes[at + 1] === 0
     const big = bytes[at - 1] === 0 && bytes[at - 2] === 77 && bytes[at - 3] === 77
     if (!little && !big) continue
     found++
     try {
-      blankTable(bytes, at - (little ? 2 : 3), little)
+      blankTable(bytes, at - (little ? 2 : 3), little, room)
     } catch (error) {
       if (!(error instanceof RangeError)) throw error // it only looked like one
     }
@@ -94,9 +99,12 @@ export async function blankWhole(part: Blob): Promise<Blob> {
 /** Turning all bytes into letters takes too long here, but each of those places has a number with a point in it. */
 function blankNumbers(bytes: Bytes): boolean {
   let isFound = false
-  for (let at = bytes.indexOf(46); at >= 0; at = bytes.indexOf(46, at + 1))
-    if (isDigit(bytes[at - 1]) && isDigit(bytes[at + 1]))
-      isFound = blankWords(bytes, Math.max(0, at - LONGEST_WORDS / 2), at + LONGEST_WORDS / 2) || isFound
+  let seen = -1
+  for (let at = bytes.indexOf(46); at >= 0; at = bytes.indexOf(46, at + 1)) {
+    if (at <= seen || !isDigit(bytes[at - 1]) || !isDigit(bytes[at + 1])) continue
+    seen = at + LONGEST_WORDS // a file may consist of such numbers
+    isFound = blankWords(bytes, Math.max(0, at - LONGEST_WORDS / 2), seen + LONGEST_WORDS / 2) || isFound
+  }
   return isFound
 }
 
