@@ -12,8 +12,15 @@ export interface WaitingChange {
 
 export type StuckPhase = 'failed' | Exclude<Hold['for'], 'keys'>
 
+/**
+ * A table by message ids. Whoever wrote a message chose its id: one like "constructor" must find nothing that every
+ * object has.
+ */
+export const byMessage = <T>(entries: readonly (readonly [string, T])[] = []): Record<string, T> =>
+  Object.assign(Object.create(null) as Record<string, T>, Object.fromEntries(entries))
+
 /** Always the same, so that a list needn't be drawn anew. */
-export const NO_CHANGES: Record<string, WaitingChange> = {}
+export const NO_CHANGES = byMessage<WaitingChange>()
 
 interface OutboxPhases {
   phase: Record<string, OutboxPhase>
@@ -29,9 +36,9 @@ interface OutboxPhases {
 
 /** What the chat screens know of the queue, replaced whole after each of its changes. */
 export const useTextOutbox = observableStore<OutboxPhases>(() => ({
-  phase: {},
-  plaintextCandidates: {},
-  trustPending: {},
+  phase: byMessage(),
+  plaintextCandidates: byMessage(),
+  trustPending: byMessage(),
   stuck: {},
   changes: NO_CHANGES,
 }))

@@ -79,6 +79,15 @@ test('texts leave in the order written and the stored queue empties', async () =
   expect(storage.getItem(outboxKey('ann@a.test'))).toBeNull()
 })
 
+test('whoever calls a message like something that every object has finds nothing waiting for it', () => {
+  start({ transmit: () => Promise.reject(new Error('нет')) })
+  outbox.enqueue(text('m1'))
+  outbox.change('bob@a.test', { kind: 'edit', targetId: 'm0', body: 'Привет' }, 2)
+  const { phase, changes, trustPending, plaintextCandidates } = useTextOutbox.getState()
+  for (const table of [phase, changes, trustPending, plaintextCandidates])
+    for (const id of ['constructor', '__proto__']) expect(table[id]).toBeUndefined()
+})
+
 test('six counted failures end in failed, with growing pauses', async () => {
   const failed = vi.fn()
   const transmit = vi.fn(() => Promise.reject(new Error('нет')))

@@ -23,7 +23,7 @@ import {
   withNewest,
   type OutboxItem,
 } from '@/xmpp/outbox/outboxItems'
-import { NO_CHANGES, type StuckPhase, useTextOutbox, type WaitingChange } from '@/xmpp/outbox/outboxStore'
+import { byMessage, NO_CHANGES, type StuckPhase, useTextOutbox, type WaitingChange } from '@/xmpp/outbox/outboxStore'
 import { browserDatabase, type RecordDatabase } from '@/xmpp/outbox/queueCopies'
 import { textTurns } from '@/xmpp/outbox/textTurns'
 
@@ -153,14 +153,14 @@ export function createTextOutbox(hooks: OutboxHooks) {
             isStuck(phase) && change?.kind !== 'reactions' ? [[to, phase]] : [],
           ),
         ),
-        changes: changes.length > 0 ? Object.fromEntries(changes) : NO_CHANGES,
-        phase: Object.fromEntries(phases.map(([{ id }, phase]) => [id, phase])),
-        plaintextCandidates: Object.fromEntries(
+        changes: changes.length > 0 ? byMessage(changes) : NO_CHANGES,
+        phase: byMessage(phases.map(([{ id }, phase]) => [id, phase])),
+        plaintextCandidates: byMessage(
           phases.flatMap(([item, phase]) =>
             isPlaintextCandidate(item) && phase !== 'inflight' ? [[item.id, true as const]] : [],
           ),
         ),
-        trustPending: Object.fromEntries(
+        trustPending: byMessage(
           all.flatMap(([{ id, to, change }, phase]) => (phase === 'trust' ? [[change?.targetId ?? id, to]] : [])),
         ),
       },
