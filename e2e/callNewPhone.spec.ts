@@ -1,5 +1,8 @@
+import { chooseBackup, saveBackup } from './support/backup'
 import { card, chatWith, heard } from './support/callPage'
+import { confirmDevices } from './support/devices'
 import { expect, test } from './support/journey'
+import { enterAccount } from './support/signIn'
 
 const PHONE = { viewport: { width: 390, height: 844 } }
 
@@ -49,4 +52,42 @@ test('a friend with a new phone: both read why nothing rings, and after one look
   await devices.getByRole('listitem').filter({ hasText: 'Не доверено' }).getByText('Подтвердить отпечаток').click()
   await here.getByRole('button', { name: 'Доверять устройству' }).click()
   await expect(card(here).getByRole('button', { name: 'Ответить', exact: true })).toBeVisible()
+})
+
+test('whoever has restored his keys hears a friend who has only called since', async ({ people }) => {
+  test.slow() // three browsers
+  const [anna, boris] = await people('anna', 'boris')
+  const [old, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([chatWith(old, anna, boris), chatWith(there, boris, anna)])
+  for (const [from, to] of [
+    [old, there],
+    [there, old],
+  ] as const) {
+    await from.getByLabel('Сообщение').fill('Привет')
+    await from.getByRole('button', { name: 'Отправить', exact: true }).click()
+    await confirmDevices(from)
+    await expect(to.locator('.msg', { hasText: 'Привет' }).last()).toBeVisible()
+  }
+  await old.getByRole('button', { name: 'Настройки шифрования' }).click()
+  const file = await saveBackup(old)
+  await old.getByRole('button', { name: 'Закрыть', exact: true }).last().click()
+  for (const [from, to] of [
+    [there, old],
+    [old, there],
+    [there, old],
+  ] as const) {
+    await from.getByRole('button', { name: 'Позвонить' }).click()
+    await card(to).getByRole('button', { name: 'Отклонить' }).click()
+    await expect(card(from)).toBeHidden()
+  }
+  await old.context().close()
+
+  const phone = await anna.opens(PHONE)
+  await enterAccount(phone, anna)
+  await phone.getByRole('button', { name: 'Восстановить из файла' }).click()
+  await chooseBackup(phone, file)
+  await expect(phone.getByText('Ключ восстановлен')).toBeVisible()
+  await there.getByRole('button', { name: 'Позвонить' }).click()
+  await card(phone).getByRole('button', { name: 'Ответить', exact: true }).click()
+  await expect.poll(() => heard(there)).toBeGreaterThan(0)
 })

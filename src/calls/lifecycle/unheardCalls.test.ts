@@ -31,7 +31,7 @@ const sealedBy = (sid: number, rid: number) =>
 const lines = () => messagesWith(BORIS).map(({ body, omemoTrustHelp }) => [body, omemoTrustHelp])
 
 test('a file that a new phone offers leaves one line, however often it is offered and taken back', () => {
-  noteUnheard(sealedBy(KNOWN, HERE), 'file') // broken sessions are mended elsewhere
+  noteUnheard(sealedBy(KNOWN, HERE), 'file') // a broken session is renewed instead
   expect(lines()).toEqual([])
   noteUnheard(sealedBy(NEW, HERE), 'file')
   vi.advanceTimersByTime(P2P_OFFER_MS)

@@ -6,7 +6,9 @@ import { onAnnounced } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
+import { getDecryptFailHint } from '@/crypto/manager/decryptMessage'
 import { omemo } from '@/crypto/manager/managerState'
+import { maybeAutoRepair } from '@/crypto/manager/omemoManager'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { P2P_OFFER_MS } from '@/media/transfer/transferLimits'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -50,7 +52,7 @@ export function noteUnheard(invitation: Element, kind: keyof typeof KINDS): void
   const ts = Math.min(getDelayStamp(invitation, getDomain() ?? '') ?? Infinity, serverNow())
   const { reason } = resolveDeviceTrust(peer, Number(header.attrs.sid), { recordUnknown: false })
   const isForUs = header.getChildren('key').some(({ attrs }) => Number(attrs.rid) === omemo.deviceId)
-  if (!reason && isForUs) return
+  if (!reason && isForUs) return void renewSession(from)
   const { fromNew, toNew, lasts } = KINDS[kind]
   if (reason) askAgainOnceConfirmed(from, lasts)
   if (kind === 'file' && isOfferKnown(peer)) return
@@ -60,20 +62,32 @@ export function noteUnheard(invitation: Element, kind: keyof typeof KINDS): void
   void onIncomingMessage({ peerJid: peer, body, mine: false, fromArchive: false, inserted: true })
 }
 
+/** Whoever still waits for an answer invites each device anew that comes online. */
+const comeOnlineFor = (device: string): void => {
+  getXmpp()
+    ?.send(xml('presence', { to: device }))
+    .catch(() => {}) // he asks anew
+}
+
+/** Where a backup was restored, the session doesn't fit any more. For a text it would be renewed, too. */
+async function renewSession(device: string): Promise<void> {
+  const { sameConnection } = captureSession()
+  if (getDecryptFailHint(device) === null) return // it opened, and was refused for what it said
+  const renewed = await maybeAutoRepair(device)
+  if (renewed?.ok && sameConnection()) comeOnlineFor(device)
+}
+
 /** By device. */
 const greetings = perAccount(() => new Map<string, () => void>())
 
-/** Whoever still waits asks again when a device comes online: after the user's word this one greets him. */
+/** Until the user's word about the device. */
 function askAgainOnceConfirmed(device: string, lasts: number): void {
   const { sameConnection } = captureSession()
   greetings().get(device)?.()
   const stop = onAnnounced('tremzor-omemo-device-verified', ({ peer }) => {
     if (peer !== bareJid(device)) return
     stop()
-    if (sameConnection())
-      getXmpp()
-        ?.send(xml('presence', { to: device }))
-        .catch(() => {}) // he asks anew
+    if (sameConnection()) comeOnlineFor(device)
   })
   greetings().set(device, stop)
   setTimeout(stop, lasts)
