@@ -1,6 +1,5 @@
 import { bareJid, conversationKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { platformBridge } from '@/core/platform/bridgeTypes'
 import {
   encodeRecoveryReplacement,
   encodeRecoveryRequest,
@@ -42,6 +41,7 @@ import { verifiedDevice, wasOffList } from '@/crypto/trust/deviceTrust'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { waitForLocalHistory } from '@/xmpp/history/localHistory'
+import { putStoredChat } from '@/xmpp/history/storedChats'
 
 const WAIT_MS = 20_000
 const MAX_RUNNING = 256
@@ -183,8 +183,7 @@ async function keepRequest(
       place: failed.place,
     })
   const messages = messagesWith(peer).filter((message) => !isSignalModeMessage(message))
-  const answer = await platformBridge()?.historyPut?.(account, conversationKey(account, peer), messages)
-  return answer?.ok === true
+  return (await putStoredChat(account, conversationKey(account, peer), messages)).ok
 }
 
 /** Sends a message again to the person it was for, if the user knows the device that asks. */

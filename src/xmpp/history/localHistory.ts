@@ -15,6 +15,13 @@ import { noteWritten } from '@/core/session/noteWritten'
 import { keepCalls, readCalls } from '@/xmpp/history/callRecords'
 import { rememberChats, rememberedChats } from '@/xmpp/history/rememberedChats'
 import { lastSent } from '@/xmpp/history/sentTexts'
+import {
+  deleteStoredChat,
+  forgetStoredChats,
+  putStoredChat,
+  readStoredChats,
+  sameRecords,
+} from '@/xmpp/history/storedChats'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { readMessages } from '@/xmpp/history/storedMessage'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
@@ -42,9 +49,6 @@ const readyListeners = signal()
 const storable = (messages: readonly ChatMessage[]): ChatMessage[] =>
   messages.filter((message) => !isSignalModeMessage(message))
 
-const sameRecords = (a: readonly ChatMessage[], b: readonly ChatMessage[]): boolean =>
-  a.length === b.length && a.every((message, place) => message === b[place])
-
 /** The chat's other person; in the chat with oneself, the account. */
 const peerOf = (account: string, chatKey: string): string =>
   chatKey.split('|').find((party) => party !== account) ?? account
@@ -53,11 +57,10 @@ const peerOf = (account: string, chatKey: string): string =>
 
 /** Answers whether the shell has stored the chat. What it refused is saved again later. */
 async function saveChat(owner: string, chatKey: string, failure: string): Promise<boolean> {
-  const bridge = platformBridge()
   const messages = useSession.getState().messages[chatKey]
-  if (!messages || !bridge?.historyPut) return true
+  if (!messages || !platformBridge()?.historyPut) return true
   try {
-    const answer = await bridge.historyPut(owner, chatKey, storable(messages))
+    const answer = await putStoredChat(owner, chatKey, storable(messages))
     if (answer.ok) return true
     log.warn('history', failure, { chatKey, error: answer.error })
   } catch (error) {
@@ -85,12 +88,12 @@ function cancelPendingSaves(): string[] {
   return chatKeys
 }
 
-function deleteStoredChat(owner: string, chatKey: string) {
+function dropChat(owner: string, chatKey: string) {
   clearTimeout(pendingHistorySaves.get(chatKey))
   pendingHistorySaves.delete(chatKey)
-  platformBridge()
-    ?.historyDelete?.(owner, chatKey)
-    .catch((error: unknown) => log.warn('history', 'delete failed', { chatKey, error: errorText(error) }))
+  deleteStoredChat(owner, chatKey).catch((error: unknown) =>
+    log.warn('history', 'delete failed', { chatKey, error: errorText(error) }),
+  )
 }
 
 /**
@@ -124,13 +127,6 @@ export async function flushLocalHistoryInTurn(): Promise<boolean> {
 // Loading
 
 const isCurrent = (owner: string, load: number) => load === loadNumber && owner === localHistoryOwner
-
-/** Everything stored for the account. Rejects when it can't be read. */
-async function readStoredChats(owner: string): Promise<Chats> {
-  const answer = await platformBridge()?.historyGetAll?.(owner)
-  if (answer && !answer.ok) throw new Error(answer.error ?? 'history not readable')
-  return Object.fromEntries(Object.entries(answer?.chats ?? {}).map(([chatKey, list]) => [chatKey, readMessages(list)]))
-}
 
 /** Tries until the answer comes or the account changes. */
 async function readUntilLoaded(owner: string, load: number): Promise<Chats | undefined> {
@@ -212,7 +208,7 @@ async function loadLocalHistory(owner: string) {
   }
   const stored = await readUntilLoaded(owner, load)
   if (!stored || !isCurrent(owner, load)) return
-  for (const chatKey of removedWhileLoading) deleteStoredChat(owner, chatKey)
+  for (const chatKey of removedWhileLoading) dropChat(owner, chatKey)
   takeStoredChats(owner, withoutRemoved(stored))
   const lists = Object.values(stored).filter((list) => list.length > 0)
   log.info('history', 'local bulk load', {
@@ -235,6 +231,7 @@ function syncLocalHistory() {
     localHistoryReady = false
     removedWhileLoading.clear()
     cancelPendingSaves()
+    forgetStoredChats()
     if (owner) void loadLocalHistory(owner)
     return
   }
@@ -250,7 +247,7 @@ function syncLocalHistory() {
   if (!localHistoryReady) return
   for (const [chatKey, list] of Object.entries(messages))
     if (list !== before[chatKey]) scheduleChatHistorySave(owner, chatKey)
-  for (const chatKey of removed) deleteStoredChat(owner, chatKey)
+  for (const chatKey of removed) dropChat(owner, chatKey)
 }
 
 /** From now on, saves the current account's chats in the shell. */
