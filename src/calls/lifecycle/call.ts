@@ -20,6 +20,8 @@ export interface Call {
   initiatorJid: string
   /** This device took the incoming call. */
   acceptedHere: boolean
+  /** It rang while the device slept: another one may have taken it. */
+  sleptThrough?: true
   /** A hangup is under way. */
   ending: boolean
   /** An offer that came before this device had the voice. */

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import * as jingle from '@/calls/jingle/sendJingle'
 import { takeCallIq } from '@/calls/jingle/takeCallIq'
 import { declineAhead } from '@/calls/lifecycle/answeredAhead'
@@ -6,10 +6,13 @@ import { type Call, newCall } from '@/calls/lifecycle/call'
 import type { CallDirection, CallState } from '@/calls/lifecycle/callSession'
 import { callStep, type CallStep, proposal, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { currentCall, endLocally, onCallEvent, setCurrentCall } from '@/calls/lifecycle/currentCall'
+import { noteCallsWhileAway } from '@/calls/lifecycle/callsWhileAway'
+import { dropStaleRinging } from '@/calls/lifecycle/noAnswer'
 import { startOutgoing } from '@/calls/lifecycle/startCall'
 import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 
@@ -65,6 +68,21 @@ test('a call that was answered on another device rings here no more, also when t
   expect(invited('answered')).toBeUndefined()
   expect(invited('next')).toBe('ringing')
   endLocally(currentCall()!, 'ended')
+})
+
+test('the archive tells of a call that rang here only where nobody saw its end', () => {
+  const ring = (id: string) => takeCallMessage(xml('message', { from: `${BORIS}/a` }, proposal(id, ['audio'])))
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const ts = Date.now()
+  ring('call-seen')
+  takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('retract', 'call-seen')))
+  useSession.setState({ messages: {} }) // he deletes the line
+  ring('call-slept')
+  vi.setSystemTime(ts + 3_600_000)
+  dropStaleRinging()
+  for (const id of ['call-seen', 'call-slept', 'call-slept']) noteCallsWhileAway([{ from: `${BORIS}/a`, id, ts }])
+  expect(messagesWith(BORIS)).toMatchObject([{ body: '📞 Вам звонили', ts }])
 })
 
 test.each<Case>([

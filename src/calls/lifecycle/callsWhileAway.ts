@@ -1,5 +1,6 @@
 import { noteCallEvent } from '@/calls/lifecycle/callNotes'
-import { isDealtWith, noteDealtWith } from '@/calls/lifecycle/dealtCalls'
+import type { CallSession } from '@/calls/lifecycle/callSession'
+import { isDealtWith, noteDealtWith, settleCall } from '@/calls/lifecycle/dealtCalls'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
 import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
@@ -35,7 +36,7 @@ const isKnown = ({ peer, ts }: Invitation) =>
 
 function noteCall(call: Invitation): void {
   const { peer, ts, id } = call
-  if (isDealtWith(call, LONGEST_CALL_MS) || isKnown(call)) return
+  if (isDealtWith(call, LONGEST_CALL_MS) || isKnown(call) || !settleCall(id)) return
   const place = placeOfArrival(messagesWith(peer), ts)
   const line = `callev-${ts}` // two tabs may note the same call
   const isNoted = noteCallEvent(peer, 'missed', { id: line, body: BODY, ts, place, fromArchive: true })
@@ -58,7 +59,16 @@ export function noteCallsWhileAway(stored: readonly StoredCall[], readUpTo?: num
   state.calls = state.calls.filter((call) => !isOver(call))
   over.forEach(noteCall)
   if (readUpTo !== undefined || state.calls.length === 0) return
-  // It may be ringing at this moment, here too.
+  lookLater() // it may be ringing at this moment, here too
+}
+
+function lookLater(): void {
   const { sameAccount } = captureSession()
   setTimeout(() => sameAccount() && noteCallsWhileAway([]), LONGEST_CALL_MS)
+}
+
+/** The device slept while it rang. With the next connection the archive tells whether another one took the call. */
+export function noteSleptThrough({ id, peerJid: peer, startedAt }: CallSession): void {
+  waiting().calls.push({ id, peer, ts: serverNow() - (Date.now() - startedAt) })
+  lookLater()
 }

@@ -3,6 +3,7 @@ import { perAccount } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
+import { noteHeard } from '@/xmpp/archive/heardMessages'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
@@ -26,6 +27,12 @@ const isCallId = (id: string) => id.startsWith('call')
 export const isDealtWith = ({ id, ts }: { id: string; ts: number }, within: number): boolean =>
   isDealtWithById(id) ||
   [...dealtWith()].some(([word, said]) => !(isCallId(id) && isCallId(word)) && said >= ts && said < ts + within)
+
+/**
+ * What became of an invitation here is told, or needs no word: the archive mustn't tell of it again. True once for each.
+ * A page that dies or sleeps while it rings settles nothing.
+ */
+export const settleCall = (id: string): boolean => noteHeard(bareJid(getLocalJid()), [`call ${id}`]).size > 0
 
 /** The other devices fall silent. Those that are away read it in the archive, beside the invitation. */
 export function tellOwnDevices(step: CallStep & ('accept' | 'reject'), id: string): Promise<void> {

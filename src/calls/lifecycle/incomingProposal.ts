@@ -19,7 +19,7 @@ import {
   setCurrentCall,
   silenceTones,
 } from '@/calls/lifecycle/currentCall'
-import { isDealtWithById } from '@/calls/lifecycle/dealtCalls'
+import { isDealtWithById, settleCall } from '@/calls/lifecycle/dealtCalls'
 import { sendReject } from '@/calls/lifecycle/endCall'
 import { sayAgain } from '@/calls/lifecycle/lastWord'
 import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
@@ -73,6 +73,7 @@ const toldBusy = perAccount(() => new Set<string>())
 function answerBusy(from: string, id: string): Promise<void> {
   if (!toldBusy().has(id)) noteCallEvent(bareJid(from), 'missed')
   toldBusy().add(id)
+  settleCall(id)
   return sendCallMessage(from, callStep('busy', id))
 }
 
@@ -99,7 +100,10 @@ export async function onProposal(
   const callsAgain = live?.session.peerJid === peerJid && hasLost(live, from)
   const crossing = callsAgain && live.session.direction === 'outgoing' && isUnanswered(live.session)
   // Both call each other at once: the call with the lower id comes about. A program that has just started missed ours.
-  if (crossing && live.session.id < id) return sendCallNotice(from, proposal(live.session.id, live.session.media))
+  if (crossing && live.session.id < id) {
+    settleCall(id)
+    return sendCallNotice(from, proposal(live.session.id, live.session.media))
+  }
   if (live && !callsAgain) {
     const { sameAccount } = captureSession()
     const isMoved = live.session.peerJid === peerJid && (await endsNow(live))
@@ -124,6 +128,9 @@ export async function onProposal(
   const session: CallSession = { id, peerJid, direction: 'incoming', media, state: 'ringing', startedAt: Date.now() }
   const call = newCall(session, 'responder', from)
   if (initiate) call.parkedInitiate = { from, jingle: initiate }
+  untilOver(call, () => {
+    if (!call.sleptThrough) settleCall(id)
+  })
   setCurrentCall(call)
   if (!isGoing(call) || call !== currentCall()) return
   armNoAnswer(call)

@@ -60,14 +60,17 @@ export function armNoAnswer(call: Call): void {
   })
 }
 
-/** A page that slept rings on for a call that is long over. */
-export function dropStaleRinging(): void {
+/** A page that slept rings on for a call that is long over. Answers one that nobody has heard to its end. */
+export function dropStaleRinging(): CallSession | undefined {
   const call = currentCall()
-  if (!call || !isUnanswered(call.session)) return
-  const { id, startedAt, answeredAt } = call.session
+  if (!call || !isUnanswered(call.session)) return undefined
+  const { session } = call
+  const { id, startedAt, answeredAt, direction } = session
   const age = Date.now() - (answeredAt ?? startedAt)
-  if (age <= waitOf(call.session) + STALE_GRACE_MS) return
+  if (age <= waitOf(session) + STALE_GRACE_MS) return undefined
   log.info('call', 'звонок протух, пока нас не было', { id, seconds: Math.round(age / 1000) })
   callReport('warn', 'звонок отменён: никто не ответил')
+  call.sleptThrough = true
   endLocally(call, 'ended', 'Пропущенный звонок')
+  return direction === 'incoming' ? session : undefined
 }

@@ -7,6 +7,7 @@ import { log } from '@/core/log/logger'
 import { acceptIncoming } from '@/calls/lifecycle/answerCall'
 import { closeAutoAccept, declineAhead, openAutoAccept } from '@/calls/lifecycle/answeredAhead'
 import { sendCallMessage } from '@/calls/lifecycle/callMessages'
+import { noteSleptThrough } from '@/calls/lifecycle/callsWhileAway'
 import { currentCall, liveCall } from '@/calls/lifecycle/currentCall'
 import { rejectIncoming } from '@/calls/lifecycle/endCall'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
@@ -82,7 +83,8 @@ export function startPushedCalls(): void {
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState !== 'visible') return
     look()
-    dropStaleRinging()
+    const missed = dropStaleRinging()
+    if (missed) noteSleptThrough(missed)
   })
   look() // one that came before the page
 }

@@ -8,13 +8,11 @@ import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import { isSignalChatMessage, SIGNAL_LINK_ID_PATTERN, SIGNAL_LINK_NS } from '@/core/protocol/signalIds'
 import { useSession } from '@/core/session/sessionStore'
 import { collectMamResult } from '@/xmpp/archive/archiveQuery'
-import { noteHeard } from '@/xmpp/archive/heardMessages'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { describeStanzaForLog } from '@/xmpp/client/stanzaSummary'
 import { callIqTakers, control, eventTakers, isPlainRoomInvite, link, messageTakers, notePushAck } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
-import { isStoredCall, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { handleSubscriptionPresence } from '@/xmpp/roster/subscriptions'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
@@ -142,12 +140,6 @@ export async function handleControlMessage(session: LiveSession, message: Elemen
   try {
     const opened = await control.open(message)
     if (opened) noteArrival(opened, arrivedAt(message))
-    // It has rung here: the archive mustn't tell of it again.
-    if (opened && isStoredCall(message))
-      noteHeard(
-        bareJid(getLocalJid()),
-        stanzaIdsOf(message).map(({ id }) => id),
-      )
     if (!opened || isStaleEvent(session, 'encrypted-control') || takenBy(messageTakers, opened)) return
     if (hasReactions(opened)) await handleChatMessageSafely(opened)
   } catch (error) {
