@@ -6,6 +6,7 @@ import {
   bundleNode,
   DEVICE_LIST_NODE,
   deviceListElement,
+  itemContent,
   publishKeyNode,
   readRequest,
 } from '@/crypto/manager/pepNodes'
@@ -177,6 +178,18 @@ test('a server that was set back and forgot a device has it again with the next 
   await here.init(anna)
   await here.seals(boris, 'Я тут')
   expect(publishes.mock.calls.filter(([iq]) => iq.attrs.type === 'set')).toEqual([])
+})
+
+test('keys that a thief put in the place of a device’s own are gone with the next connection', async () => {
+  const { anna, here, there } = await twoTestDevices()
+  const node = bundleNode(here.omemo.deviceId!)
+  const identity = async () =>
+    itemContent(await there.client.iqCaller.request(readRequest(anna, node)), 'bundle')!.getChildText('identityKey')
+  const own = await identity()
+  await publish(here, node, bundleElement(await getPublicBundle(new SnapshotKeyStore())))
+  expect(await identity()).not.toBe(own)
+  await here.completeOwnKeys()
+  expect(await identity()).toBe(own)
 })
 
 test('a prekey that was used leaves the server soon, and the device list is left alone', async () => {

@@ -24,6 +24,7 @@ import {
 } from '@/crypto/manager/pepNodes'
 import { listDeviceTrust } from '@/crypto/trust/deviceTrust'
 import type { PublicBundle } from '@/crypto/worker/protocol'
+import type { Element } from '@/xmpp/client/createXmppClient'
 
 const PREKEY_REFRESH_MS = 2_000
 const SELF_HEAL_PAUSE_MS = 30_000
@@ -107,18 +108,24 @@ async function openOwnNodes(capture: OperationCapture): Promise<void> {
   }
 }
 
-/** The one-time prekeys on the server, so far as we know. */
-let publishedPreKeys = ''
-const preKeyIds = ({ deviceId, preKeys }: PublicBundle) => [deviceId, ...preKeys.map(({ id }) => id)].join()
+/** All keys in a bundle. Their ids aren't enough: whoever has the password can publish keys of his own under them. */
+function keysIn(bundle: Element | undefined): string {
+  const preKeys = bundle?.getChild('prekeys')?.getChildren('preKeyPublic') ?? []
+  return [...(bundle?.getChildElements() ?? []), ...preKeys].map((key) => key.text().trim()).join()
+}
+
+/** Those on the server, so far as we know. */
+let publishedKeys = ''
 
 async function publishBundle(capture: OperationCapture, onlyIfChanged = false): Promise<PublicBundle> {
   const bundle = await workerGetPublicBundle(capture.account)
   capture.check()
   omemo.deviceId = bundle.deviceId
-  if (!onlyIfChanged || preKeyIds(bundle) !== publishedPreKeys) {
+  const content = bundleElement(bundle)
+  if (!onlyIfChanged || keysIn(content) !== publishedKeys) {
     const node = bundleNode(bundle.deviceId)
-    if (capture.xmpp) await publishKeyNode(capture.xmpp, node, bundleElement(bundle), () => capture.check())
-    publishedPreKeys = preKeyIds(bundle)
+    if (capture.xmpp) await publishKeyNode(capture.xmpp, node, content, () => capture.check())
+    publishedKeys = keysIn(content)
   }
   return bundle
 }
@@ -134,10 +141,10 @@ export async function completeOwnKeys(): Promise<void> {
   const node = bundleNode(deviceId)
   const reply = await capture.xmpp.iqCaller.request(readRequest(account, node)).catch((error: unknown) => {
     if (!isItemNotFound(error)) throw error
+    return undefined
   })
   capture.check()
-  const offered = (reply && itemContent(reply, 'bundle')?.getChild('prekeys')?.getChildren('preKeyPublic')) ?? []
-  publishedPreKeys = [deviceId, ...offered.map(({ attrs }) => attrs.preKeyId)].join()
+  publishedKeys = keysIn(reply && itemContent(reply, 'bundle'))
   await publishBundle(capture, true)
   await publishOwnDeviceList([deviceId], 'новое подключение')
 }

@@ -32,6 +32,7 @@ export async function openTestDevice(person: Person) {
   const { openTogether } = await import('@/crypto/manager/openTogether')
   const listing = await import('@/crypto/manager/deviceListing')
   const { omemo } = await import('@/crypto/manager/managerState')
+  const { completeOwnKeys } = await import('@/crypto/manager/ownDevices')
   const { sealControl } = await import('@/crypto/control/sealControl')
   const control = await import('@/crypto/control/openControl')
   const { wireEncryption } = await import('@/crypto/wiring')
@@ -82,6 +83,7 @@ export async function openTestDevice(person: Person) {
     findAuthorization,
     storeAuthorization,
     canEncrypt,
+    completeOwnKeys,
     killWorker,
     openTogether,
     sealControl,
