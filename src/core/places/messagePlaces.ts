@@ -151,8 +151,10 @@ export function placePage(
   const secondAfter = begins - (begins % SECOND_MS) + SECOND_MS // what came live has its milliseconds, the archive none
   const isOlder = (other: ChatMessage) =>
     firstKept === undefined ? other.ts < secondAfter && placeOf(other) < before : placeOf(other) < firstKept
-  // So was what the page merely repeats: where it stands, it was said first.
-  const said = new Set(same.filter((message, n) => known[n] !== undefined || !find(message)).map(messageIdentity))
+  // So was what the page merely repeats, unless it is here by a later copy: where it stands, it was said first.
+  const isRepeated = (message: ChatMessage, n: number) =>
+    known[n] === undefined && (find(message)?.ts ?? Infinity) <= message.ts
+  const said = new Set(same.filter((message, n) => !isRepeated(message, n)).map(messageIdentity))
   let last = Math.max(
     after,
     lastPlace(list, (other) => !said.has(messageIdentity(other)) && isOlder(other)),

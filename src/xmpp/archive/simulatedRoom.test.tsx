@@ -176,4 +176,5 @@ test.each([
 ])('a group keeps the order of its archive while the line breaks and the clock is %s', async (_name, skew) => {
   const { numRuns, seed } = tries(3)
   for (let run = 0; run < numRuns; run++) expect(await live(skew, seed + run)).toEqual([])
+  expect(await live(skew, 81_041)).toEqual([]) // a page with texts that are here already by their second copies
 })
