@@ -187,6 +187,27 @@ test('who merely sees our presence rings nowhere, by invitation or by offer', as
   await expect(offer('j2')).rejects.toMatchObject({ condition: 'item-not-found' }) // nor does she hear that he talks
 })
 
+test('a phone whose keys are those of an earlier day opens a signal at the second attempt', async () => {
+  const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
+  const { runWorkerOperation, workerRequest } = await import('@/crypto/keys/workerClient') // of the phone opened last
+  anna.client.on('stanza', (stanza) => void (stanza.is('message') && anna.decryptMessage(stanza)))
+  const jingle = xml('jingle', { xmlns: NS.JINGLE, sid: 'c1', action: 'session-info' })
+  const signal = async (from: Phone, to: Phone) =>
+    from.client.iqCaller
+      .request(await from.sealCallIq(xml('iq', { type: 'set', to: to.jid, id: `i-${Math.random()}` }, jingle)))
+      .then(
+        () => true,
+        () => false,
+      )
+  const bothHear = async () => (await signal(anna, boris)) && signal(boris, anna)
+  expect(await bothHear()).toBe(true)
+  const snapshot = await runWorkerOperation(() => workerRequest({ op: 'dumpSnapshot' }))
+  for (let n = 0; n < 2; n++) expect(await bothHear()).toBe(true)
+  await runWorkerOperation(() => workerRequest({ op: 'loadSnapshot', snapshot }))
+  expect(await signal(anna, boris)).toBe(false)
+  await vi.waitFor(async () => expect(await signal(anna, boris)).toBe(true), { timeout: 10_000, interval: 1000 })
+})
+
 test('a phone that a push woke asks for the call that it missed, and takes it', async () => {
   const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
   const { contacts, setContacts } = boris.useSession.getState()

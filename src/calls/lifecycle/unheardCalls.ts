@@ -1,14 +1,13 @@
 import { noteCallEvent } from '@/calls/lifecycle/callNotes'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
 import { LONGEST_WAIT_MS } from '@/calls/lifecycle/noAnswer'
+import { renewSession } from '@/calls/sealing/renewSession'
 import { perAccount } from '@/core/account/perAccount'
 import { onAnnounced } from '@/core/appBus'
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
-import { getDecryptFailHint } from '@/crypto/manager/decryptMessage'
 import { omemo } from '@/crypto/manager/managerState'
-import { maybeAutoRepair } from '@/crypto/manager/omemoManager'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { P2P_OFFER_MS } from '@/media/transfer/transferLimits'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -52,7 +51,7 @@ export function noteUnheard(invitation: Element, kind: keyof typeof KINDS): void
   const ts = Math.min(getDelayStamp(invitation, getDomain() ?? '') ?? Infinity, serverNow())
   const { reason } = resolveDeviceTrust(peer, Number(header.attrs.sid), { recordUnknown: false })
   const isForUs = header.getChildren('key').some(({ attrs }) => Number(attrs.rid) === omemo.deviceId)
-  if (!reason && isForUs) return void renewSession(from)
+  if (!reason && isForUs) return void hearAgain(from)
   const { fromNew, toNew, lasts } = KINDS[kind]
   if (reason) askAgainOnceConfirmed(from, lasts)
   if (kind === 'file' && isOfferKnown(peer)) return
@@ -69,12 +68,9 @@ const comeOnlineFor = (device: string): void => {
     .catch(() => {}) // he asks anew
 }
 
-/** Where a backup was restored, the session doesn't fit any more. For a text it would be renewed, too. */
-async function renewSession(device: string): Promise<void> {
+async function hearAgain(device: string): Promise<void> {
   const { sameConnection } = captureSession()
-  if (getDecryptFailHint(device) === null) return // it opened, and was refused for what it said
-  const renewed = await maybeAutoRepair(device)
-  if (renewed?.ok && sameConnection()) comeOnlineFor(device)
+  if ((await renewSession(device)) && sameConnection()) comeOnlineFor(device)
 }
 
 /** By device. */
