@@ -1,5 +1,6 @@
 import { toBase64 } from '@/core/bytes'
 import { MAX_FETCH_BYTES, maxFetchRedirects, redirectDecision } from '@/core/net/fetchPolicy'
+import type { FetchProgress } from '@/core/net/readBody'
 import type { FetchRequest, FetchResult } from '@/core/platform/bridgeTypes'
 import { nativePlugin } from '@/core/platform/nativeRuntime'
 
@@ -63,10 +64,23 @@ function shapeNativeResponse(response: NativeHttpResponse, responseType: FetchRe
   return { ok: true, ...head, json: data }
 }
 
-/** A GET through the Android app, which checks every redirect before it is followed. */
-export async function nativeHttpFetch({ url, responseType }: FetchRequest): Promise<FetchResult> {
+/**
+ * A GET through the Android app, which checks every redirect before it is followed. The app hands a file over whole:
+ * whoever wants to hear how large it is hears it before, and may throw.
+ */
+export async function nativeHttpFetch(
+  { url, responseType }: FetchRequest,
+  onProgress?: FetchProgress,
+): Promise<FetchResult> {
   const http = nativeHttp()
   if (!http) throw new Error('native HTTP client unavailable')
+  if (onProgress) {
+    const question = { url, connectTimeout: 10_000, readTimeout: 10_000, disableRedirects: true }
+    const answer = await http.request({ ...question, method: 'HEAD' }).catch(() => undefined)
+    const length = answer?.status === 200 ? Number(headerValue(answer.headers ?? {}, 'Content-Length')) : 0
+    onProgress(0, length || null)
+    onProgress(0, null) // how much of it has come stays unknown
+  }
   for (let next = url, redirects = 0; ; redirects++) {
     const response = await http.request({
       url: next,

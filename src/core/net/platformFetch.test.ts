@@ -109,6 +109,20 @@ test('the Android app follows five redirects and checks each', async () => {
   expect((await platformNetFetch({ url, responseType: 'arrayBuffer' })).error).toBe('пустой файл')
 })
 
+test('the Android app tells how large a file is before it brings it', async () => {
+  const head = { status: 200, headers: { 'content-length': '300000000' } }
+  const request = nativeAnswers(head, { status: 200, data: 'AP8B' }, head)
+  const onProgress = vi.fn()
+  const asked = { url, responseType: 'arrayBuffer' } as const
+  expect(await platformNetFetch(asked, onProgress)).toMatchObject({ ok: true })
+  expect(onProgress.mock.calls).toContainEqual([0, 300_000_000])
+  const tooLarge = () => {
+    throw new Error('too large')
+  }
+  expect(await platformNetFetch(asked, tooLarge)).toMatchObject({ ok: false })
+  expect(request).toHaveBeenCalledTimes(3)
+})
+
 test('the desktop shell fetches itself, and its failure is an answer too', async () => {
   const netFetch = vi.fn<NonNullable<PlatformBridge['netFetch']>>(() => Promise.reject(new Error('pipe closed')))
   vi.stubGlobal('window', { tremzorchat: { platform: 'linux', netFetch } })

@@ -26,7 +26,7 @@ export async function platformNetFetch(request: FetchRequest, onProgress?: Fetch
   const bridge = platformBridge()
   try {
     if (isDesktopShell(bridge) && bridge?.netFetch) return await bridge.netFetch(request)
-    if (isNativeAndroid()) return await nativeHttpFetch({ ...request, url })
+    if (isNativeAndroid()) return await nativeHttpFetch({ ...request, url }, onProgress)
     return await browserFetchWithTimeout({ ...request, url }, onProgress)
   } catch (error) {
     return { ok: false, error: failureText(url, error) }

@@ -1,7 +1,10 @@
 import type { FetchProgress } from '@/core/net/readBody'
 
-/** Larger pictures wait for a press: four of them at once fill the memory of a phone. */
-export const MOST_UNASKED_BYTES = 20 * 1024 * 1024
+/**
+ * Larger pictures and films wait for a press: whoever opens a chat with a week's films would fetch them all, and some at
+ * once fill the memory of a phone. A video note of a minute has 20 MB.
+ */
+export const MOST_UNASKED_BYTES = 25 * 1024 * 1024
 
 export class LargeFile extends Error {
   constructor() {
@@ -9,7 +12,7 @@ export class LargeFile extends Error {
   }
 }
 
-/** Ends a fetch whose file turns out larger. A shell that fetches by itself tells the size only at the end. */
+/** Ends a fetch whose file turns out larger. The desktop shell tells the size only at the end. */
 export async function fetchWithin<T>(
   most: number | undefined,
   onProgress: FetchProgress | undefined,
@@ -17,6 +20,7 @@ export async function fetchWithin<T>(
 ): Promise<T> {
   let tooLarge: LargeFile | undefined
   const report: FetchProgress = (received, total) => {
+    if (tooLarge) throw tooLarge // another way is tried, which may not tell
     if (most !== undefined && total !== null && received < total && total > most) throw (tooLarge = new LargeFile())
     onProgress?.(received, total)
   }

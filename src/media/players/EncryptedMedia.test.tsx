@@ -101,17 +101,17 @@ test.each([
   unmount()
 })
 
-test('a picture of many megabytes waits for a press', async () => {
+test('a picture or film of many megabytes waits for a press', async () => {
   const service = fileService()
   const plain = 'https://pictures.test/6.png'
-  const link = await service.holds(png)
-  for (const url of [plain, link.replace('aesgcm:', 'https:').split('#', 1)[0]!]) {
+  const [link, film] = [await service.holds(png), await service.holds('film')]
+  for (const url of [plain, link, film].map((each) => each.replace('aesgcm:', 'https:').split('#', 1)[0]!)) {
     const small = service.answers.get(url) ?? (() => new Response(png))
     service.answers.set(url, () => new Response(small().body, { headers: { 'content-length': '30000000' } }))
   }
-  for (const url of [plain, link]) {
+  for (const url of [plain, link, film]) {
     const unmount = mount(
-      <EncryptedMedia url={url} lazy={false} picture otherwise={(as) => as}>
+      <EncryptedMedia url={url} lazy={false} picture={url !== film} otherwise={(as) => as}>
         {(src) => <img src={src} alt="" />}
       </EncryptedMedia>,
     )

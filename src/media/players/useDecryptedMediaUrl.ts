@@ -70,7 +70,7 @@ export function useDecryptedMediaUrl(
     if (!wanted || !url) return
     const run = new AbortController()
     const { signal } = run
-    const mostBytes = picture && !asked ? MOST_UNASKED_BYTES : undefined
+    const mostBytes = asked ? undefined : MOST_UNASKED_BYTES
     const retries = attempt.url === url ? attempt.retries : 0
     let timer: ReturnType<typeof setTimeout> | undefined
     const tell = (change: Partial<Outcome>) => {
