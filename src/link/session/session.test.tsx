@@ -52,6 +52,9 @@ async function runSession(): Promise<string> {
   return boris.session().sid
 }
 
+/** Of a button on Boris's screen. */
+const press = { screenX: 900, screenY: 120 }
+
 /** Only timers and the clock stand still: ciphers and the database go on. */
 const stopClock = () => vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
 
@@ -253,13 +256,14 @@ describe('by password', () => {
     const enter = async () => anna.connectByNumber(boris.number, await boris.password(), true)
     await enter()
     await reaches(anna, { phase: 'up' })
-    boris.stopVisitor()
+    boris.passInput({ op: 'click', x: 100, y: 120, b: 1 })
+    boris.stopVisitor(press)
     await reaches(anna, { phase: 'idle' })
     await enter()
     await reaches(boris, { phase: 'in', peer: anna.jid })
     boris.acceptLinkRequest({ control: false })
     await reaches(anna, { phase: 'up' })
-    boris.stopVisitor() // she would be back with one press
+    boris.stopVisitor(press) // she would be back with one press
     await reaches(anna, { phase: 'idle' })
     await enter()
     await reaches(boris, { phase: 'in', peer: anna.jid })
@@ -271,6 +275,11 @@ describe('by password', () => {
     await enter()
     await reaches(anna, { phase: 'up' })
     expect(boris.session().note).toContain('PIN подошёл')
+    boris.passInput({ op: 'click', x: 901, y: 119, b: 1 })
+    boris.stopVisitor(press) // she did it herself, in the picture
+    await reaches(anna, { phase: 'idle' })
+    await enter()
+    await reaches(anna, { phase: 'up' })
   })
 
   test('the one that opened the computer is kept, until that has another', async () => {
@@ -423,7 +432,7 @@ describe('by a grant', () => {
     grant('control')
     anna.connectTrusted(boris.jid, '')
     await reaches(anna, { phase: 'up', trusted: 'control' })
-    boris.stopVisitor()
+    boris.stopVisitor(press)
     await reaches(anna, { phase: 'idle' })
     anna.connectTrusted(boris.jid, '')
     await reaches(boris, { phase: 'in', peer: anna.jid })

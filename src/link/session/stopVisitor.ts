@@ -1,6 +1,7 @@
 import { chatName } from '@/core/chatprefs/chatName'
 import { showToast } from '@/core/notify/toast'
 import { showFailure } from '@/core/notify/showFailure'
+import { isViewersPress } from '@/link/desk/heldInput'
 import { findUsableGrant } from '@/link/grants/trustedGrants'
 import { endLinkSession } from '@/link/session/endSession'
 import { shutOut } from '@/link/session/formerContacts'
@@ -15,14 +16,15 @@ async function close(owner: string, number: string, peer: string): Promise<void>
 
 /**
  * The owner's word to whoever is at his computer, or is just coming in. Who could be back with one press, by password or
- * grant, must ask the next time: also when he was let in by the owner before.
+ * grant, must ask the next time: also when he was let in by the owner before. Unless he pressed the button himself, in
+ * the picture: nobody may be there to let him in again.
  */
-export function stopVisitor(): void {
+export function stopVisitor(press: { screenX: number; screenY: number }): void {
   const { peer, caller } = getLinkSession()
   const [owner, number] = [linkOwner(), ownNumber()]
   const mayReturn = ownCardOpen() || findUsableGrant(owner, number, peer, pairWith(peer)) !== null
   endLinkSession()
-  if (!peer || caller || !mayReturn) return
+  if (!peer || caller || !mayReturn || isViewersPress(press)) return
   stopEntries(peer, true)
   showToast(`${chatName(peer)} теперь войдёт только с вашего разрешения.`, {
     sticky: true,

@@ -87,6 +87,7 @@ export async function startDevice(name: string, desktop: boolean) {
     ...(await import('@/link/session/endSession')),
     ...(await import('@/link/session/retryRequest')),
     ...(await import('@/link/session/stopVisitor')),
+    ...(await import('@/link/desk/heldInput')),
     pairWith: (await import('@/link/session/linkAccount')).pairWith,
   }
 
