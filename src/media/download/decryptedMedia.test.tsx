@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { traceGet } from '@/core/traces/processTraces'
 import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
-import { hasMediaObjectUrl, mediaObjectUrl, revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
+import { hasMediaObjectUrl, mediaObjectUrl, noteShown, revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
 import { mediaTraceId } from '@/media/download/downloadAndDecrypt'
 import { fileService } from '@/media/testing/fileService'
 
@@ -68,6 +68,27 @@ test('a photo that its chat waited for is forwarded although the user leaves tha
   answer()
   expect(await (await forwarded).text()).toBe('фото')
   await Promise.all(before)
+})
+
+test('what nobody looks at any more makes room after a while, and comes again when it is asked for', async () => {
+  const service = fileService()
+  const revoked = vi.spyOn(URL, 'revokeObjectURL')
+  const now = vi.spyOn(performance, 'now')
+  const links = await Promise.all(['1', '2', '3', '4', '5'].map((text) => service.holds(text)))
+  vi.spyOn(Blob.prototype, 'size', 'get').mockReturnValue(200 * 1024 * 1024)
+  const [shown, left, ...later] = links
+  await mediaObjectUrl(shown!)
+  const stopShowing = noteShown(shown!)
+  await mediaObjectUrl(left!)
+  await mediaObjectUrl(later[0]!)
+  expect(revoked).not.toHaveBeenCalled() // too soon
+  now.mockReturnValue(performance.now() + 3_600_000)
+  await mediaObjectUrl(later[1]!)
+  expect(links.map(hasMediaObjectUrl)).toEqual([true, false, false, true, false])
+  stopShowing()
+  now.mockReturnValue(performance.now() + 3_600_000)
+  await mediaObjectUrl(left!)
+  expect(links.map(hasMediaObjectUrl)).toEqual([true, true, false, false, false])
 })
 
 test('another account finds nothing, and a running download ends', async () => {

@@ -10,7 +10,7 @@ import { isAesgcmUrl, mimeFromExtension } from '@/media/transport/encryptedLink'
 import { abortError } from '@/media/transport/mediaErrors'
 import { repairRecording } from '@/media/transport/repairRecording'
 
-/** Every shown attachment is downloaded and decrypted once, and then has one address until the account changes. */
+/** Every shown attachment is downloaded and decrypted once, and then has one address as long as there is room. */
 
 type Feedback = { phase: 'download'; received: number; total: number | null } | { phase: 'decrypt' }
 
@@ -20,7 +20,21 @@ interface RunningDownload {
   observers: Set<DownloadOptions>
 }
 
-const mediaObjectUrls = new Map<string, string>()
+interface KeptMedia {
+  url: string
+  size: number
+  /** How many places show it. */
+  shown: number
+  usedAt: number
+}
+
+/** Three days of photos, voice messages and video notes; a program that runs for a month would keep gigabytes. */
+const MOST_KEPT_BYTES = 500 * 1024 * 1024
+/** Whoever got an address uses it by then. */
+const IN_USE_MS = 10 * 60_000
+
+/** By link, the one that was shown last at the end. */
+const keptMedia = new Map<string, KeptMedia>()
 /** Addresses of those that are pictures by their bytes. An image element draws one whatever its type says. */
 const checkedPictures = new Set<string>()
 const mediaDownloads = new Map<string, RunningDownload>()
@@ -35,15 +49,43 @@ function tell(observer: DownloadOptions, feedback: Feedback): void {
   }
 }
 
+function dropOldest(): void {
+  let size = [...keptMedia.values()].reduce((sum, kept) => sum + kept.size, 0)
+  for (const [link, kept] of keptMedia) {
+    if (size <= MOST_KEPT_BYTES) return
+    if (kept.shown > 0 || performance.now() - kept.usedAt < IN_USE_MS) continue
+    size -= kept.size
+    keptMedia.delete(link)
+    checkedPictures.delete(kept.url)
+    URL.revokeObjectURL(kept.url)
+  }
+}
+
+/** To be called while something shows the link; the answer tells that it doesn't any more. */
+export function noteShown(link: string): () => void {
+  const kept = keptMedia.get(link)
+  if (!kept) return () => {}
+  kept.shown++
+  return () => {
+    kept.shown--
+    kept.usedAt = performance.now()
+    if (keptMedia.get(link) !== kept) return
+    keptMedia.delete(link)
+    keptMedia.set(link, kept)
+  }
+}
+
 async function keep(link: string, bytes: Bytes, claimed = 'application/octet-stream'): Promise<string> {
   const generation = getMediaCacheGeneration()
   const recording = /^(audio|video)\//i.test(claimed)
   const picture = recording ? undefined : await pictureType(bytes)
   if (generation !== getMediaCacheGeneration()) throw abortError()
   const type = picture ?? (/^image\//i.test(claimed) ? 'application/octet-stream' : claimed)
-  const url = URL.createObjectURL(new Blob([recording ? repairRecording(bytes) : bytes], { type }))
-  mediaObjectUrls.set(link, url)
+  const blob = new Blob([recording ? repairRecording(bytes) : bytes], { type })
+  const url = URL.createObjectURL(blob)
+  keptMedia.set(link, { url, size: blob.size, shown: 0, usedAt: performance.now() })
   if (picture) checkedPictures.add(url)
+  dropOldest()
   return url
 }
 
@@ -81,8 +123,11 @@ function startDownload(link: string, mime: string | undefined, options: Download
 /** The address to show: a plain link is its own, an encrypted one gets that of its decrypted bytes. */
 export async function mediaObjectUrl(link: string, mime?: string, options: DownloadOptions = {}): Promise<string> {
   if (!isAesgcmUrl(link)) return link
-  const known = mediaObjectUrls.get(link)
-  if (known) return known
+  const known = keptMedia.get(link)
+  if (known) {
+    known.usedAt = performance.now()
+    return known.url
+  }
   let running = mediaDownloads.get(link)
   if (!running) {
     running = startDownload(link, mime, options)
@@ -95,17 +140,16 @@ export async function mediaObjectUrl(link: string, mime?: string, options: Downl
   return running.result
 }
 
-export const cachedMediaObjectUrl = (link: string): string | undefined => mediaObjectUrls.get(link)
+export const cachedMediaObjectUrl = (link: string): string | undefined => keptMedia.get(link)?.url
 
 /** Whether the link can be shown at once. */
-export const hasMediaObjectUrl = (link: string): boolean =>
-  link !== '' && (!isAesgcmUrl(link) || mediaObjectUrls.has(link))
+export const hasMediaObjectUrl = (link: string): boolean => link !== '' && (!isAesgcmUrl(link) || keptMedia.has(link))
 
 /** Forgets the account's decrypted files. Running downloads stop at their next step. */
 export function revokeMediaObjectUrls(): void {
   dropRunningDownloads()
-  for (const url of mediaObjectUrls.values()) URL.revokeObjectURL(url)
-  mediaObjectUrls.clear()
+  for (const { url } of keptMedia.values()) URL.revokeObjectURL(url)
+  keptMedia.clear()
   checkedPictures.clear()
   for (const { observers } of mediaDownloads.values()) observers.clear()
   mediaDownloads.clear()

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { userErrorText } from '@/core/errorText'
 import { isAllowedFetchUrl } from '@/core/net/fetchPolicy'
-import { cachedMediaObjectUrl, mediaObjectUrl } from '@/media/download/decryptedMedia'
+import { cachedMediaObjectUrl, mediaObjectUrl, noteShown } from '@/media/download/decryptedMedia'
 import { getMediaCacheGeneration } from '@/media/download/downloadAndDecrypt'
 import { LargeFile, MOST_UNASKED_BYTES } from '@/media/download/largeFiles'
 import { cachedPictureUrl, type InsteadOfPicture, NoPicture, pictureObjectUrl } from '@/media/download/shownPictures'
@@ -65,6 +65,8 @@ export function useDecryptedMediaUrl(
   const [outcome, setOutcome] = useState<Outcome>()
   const src = url ? sourceOf(url, picture) : undefined
   const wanted = Boolean(url) && !src && (picture || isAesgcmUrl(url)) && (!lazy || visible)
+
+  useEffect(() => (url && src ? noteShown(url) : undefined), [url, src])
 
   useEffect(() => {
     if (!wanted || !url) return
