@@ -12,10 +12,10 @@ const EMPTY_LOOKS = 3
 /** The text that both sides know. */
 let last = ''
 /**
- * What lay there before. It is no news until something else has taken its place, which a shell may take for done though
- * another program held the clipboard.
+ * What lay there before. None of it is news until something else has taken its place, which a shell may take for done
+ * though another program held the clipboard.
  */
-let former = ''
+const former = new Set<string>()
 /** Counts the texts of the other side, and those that aren't in the clipboard yet. */
 let arrived = 0
 let writing = 0
@@ -32,8 +32,9 @@ const isInStep = ({ role, trusted }: DeskLink): boolean => {
 /** What is copied from now on goes to the other side; what was copied before stays here. */
 export function startClipboardSync(link: DeskLink): void {
   stopClipboardSync()
+  last = ''
+  former.clear()
   if (link.trusted || !canSync()) return
-  last = former = ''
   let running = true
   let reading = false
   let learnt = false
@@ -46,11 +47,11 @@ export function startClipboardSync(link: DeskLink): void {
       const text = await platformBridge()!.clipboardReadText!()
       if (!running || before !== arrived || !isChannelOpen(link)) return // it may be older than what came
       if (!learnt) {
-        former = text
+        former.add(text)
         learnt = text !== '' || ++emptyLooks === EMPTY_LOOKS
       }
-      if (text === '' || text === former) return
-      former = ''
+      if (text === '' || former.has(text)) return
+      former.clear()
       if (text === last || text.length > LONGEST) return
       last = text
       sendDeskMessage({ t: 'clip', text }, link)
@@ -79,7 +80,7 @@ export async function applyRemoteClipboard(text: string, link: DeskLink): Promis
   const write = canSync()
     ? async () => platformBridge()!.clipboardWriteText!(text)
     : async () => navigator.clipboard.writeText(text)
-  former ||= last
+  former.add(last)
   last = text // the next look must not send it back
   arrived++
   writing++
