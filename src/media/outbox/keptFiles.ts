@@ -169,16 +169,22 @@ async function openFile({ about, bytes }: StoredFile): Promise<WaitingFile[]> {
   return [{ ...waiting, file: new File([content], waiting.name, { type: waiting.mime }) }]
 }
 
-/** What waited when the program ended. Never rejects. */
+/**
+ * What waited when the program ended. Never rejects. One after the other: the hundred photos of a holiday without a line
+ * would fill a phone's memory at each start.
+ */
 export const readKeptFiles = (owner: string): Promise<WaitingFile[]> =>
   inTurn(async () => {
+    const files: WaitingFile[] = []
     try {
-      const stored: StoredFile[] = await inDatabase((database) => database.getAll('files', allOf(owner)))
-      return (await Promise.all(stored.map(openFile))).flat()
+      for (const key of await inDatabase((database) => database.getAllKeys('files', allOf(owner)))) {
+        const found = (await inDatabase((database) => database.get('files', key))) as StoredFile | undefined
+        if (found) files.push(...(await openFile(found)))
+      }
     } catch (error) {
       log.warn('upload', 'waiting files not read', error)
-      return []
     }
+    return files
   })
 
 /** One of them, also where the disk has no room. */
