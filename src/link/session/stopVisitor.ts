@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { chatName } from '@/core/chatprefs/chatName'
 import { showToast } from '@/core/notify/toast'
 import { showFailure } from '@/core/notify/showFailure'
@@ -14,6 +15,9 @@ async function close(owner: string, number: string, peer: string): Promise<void>
   showToast('Доступ закрыт. Чтобы вернуть его, свяжите устройства в Линке заново.')
 }
 
+/** What the notice's button does, by person: who is stopped each week has one notice, not four. */
+const closings = perAccount(() => new Map<string, () => void>())
+
 /**
  * The owner's word to whoever is at his computer, or is just coming in. Who could be back with one press, by password or
  * grant, must ask the next time: also when he was let in by the owner before. Unless he pressed the button himself, in
@@ -26,11 +30,11 @@ export function stopVisitor(press: { screenX: number; screenY: number }): void {
   endLinkSession()
   if (!peer || caller || !mayReturn || isViewersPress(press)) return
   stopEntries(peer, true)
+  const onClick =
+    closings().get(peer) ?? (() => void close(owner, number, peer).catch((error: unknown) => showFailure(error)))
+  closings().set(peer, onClick)
   showToast(`${chatName(peer)} теперь войдёт только с вашего разрешения.`, {
     sticky: true,
-    action: {
-      label: 'Закрыть ему доступ',
-      onClick: () => void close(owner, number, peer).catch((error: unknown) => showFailure(error)),
-    },
+    action: { label: 'Закрыть ему доступ', onClick },
   })
 }
