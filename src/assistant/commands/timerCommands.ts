@@ -38,16 +38,22 @@ export function parseTimerCommand(text: string): AssistantIntent | null {
 }
 
 /** "сто пятьсот минут" is a slip, and no name. */
-const NUMERAL = /[0-9]|(?:^| )(?:ноль|сто|двести|\p{L}+(?:ста|сот)|тысяч\p{L}*)(?= |$)/iu
+const NUMERAL = /[0-9]|(?:^| )(?:ноль|сто|двести|триста|четыреста|\p{L}+ьсот|тысяч\p{L}*)(?= |$)/iu
 
 /** "в 8 часов" is a time of the day, which no timer knows. */
-const TIME_OF_DAY = /(?:^| )(?:в|к|до|с|после|через)$/iu
+const TIME_OF_DAY = /(?:^| )(?:в|к|до|с|после)$/iu
 
 /** "чай 5 минут": the name ends where the number begins. */
 function nameBefore(rest: string): { name: string; duration: string } | undefined {
   const words = rest.split(' ')
   const from = words.findIndex((word) => /^[0-9]|^пол/iu.test(word) || parseRussianNumber(word) !== null)
-  const [name, duration] = [words.slice(0, from).join(' '), words.slice(from).join(' ')]
+  const [name, duration] = [
+    words
+      .slice(0, from)
+      .join(' ')
+      .replace(/ через$/iu, ''),
+    words.slice(from).join(' '),
+  ]
   const isName = from > 0 && !NUMERAL.test(name) && !TIME_OF_DAY.test(name)
   return isName && parseDuration(duration) > 0 ? { name, duration } : undefined
 }
