@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { HIDDEN_BODY_PREFIXES } from '@/core/protocol/hiddenBody'
 import {
   ConnectionChanged,
@@ -327,13 +327,14 @@ test('thousands of deletions are encrypted a few at a time, and a text goes betw
   expect(most).toBeLessThan(20)
 })
 
-test('hundreds of deletions that wait for their room are not looked at one by one', async () => {
-  const defer = vi.fn(() => true)
-  start({ defer })
+test('hundreds of deletions that wait for their group are not tried one by one', async () => {
+  const publish = vi.fn()
+  onTestFinished(useTextOutbox.subscribe(publish))
+  start({ defer: () => true })
   const ids = Array.from({ length: 300 }, (_, n) => `old${n}`)
   outbox.retract('club@groups.a.test', ids, 1)
   await vi.advanceTimersByTimeAsync(4000)
-  expect(defer.mock.calls.length).toBeLessThan(300)
+  expect(publish.mock.calls.length).toBeLessThan(300)
 })
 
 test('what earlier versions stored about a wait is read', () => {

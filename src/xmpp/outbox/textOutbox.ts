@@ -211,9 +211,9 @@ export function createTextOutbox(hooks: OutboxHooks) {
     return true
   }
 
-  /** The whole chat: hundreds of deletions, each looked at by itself, would keep a phone busy until its room is there. */
-  function putOff(chat: string, kept: KeptTexts): void {
-    const isDue = ({ to, nextAt }: OutboxItem) => to === chat && nextAt <= now()
+  /** Together: hundreds of deletions, each tried by itself, would keep a phone busy until their group is there. */
+  function putOff(kept: KeptTexts): void {
+    const isDue = (item: OutboxItem) => item.nextAt <= now() && hooks.defer?.(item)
     const nextAt = now() + DEFER_MS
     kept.replace(kept.items().map((item) => (isDue(item) ? { ...item, nextAt } : item)))
   }
@@ -229,7 +229,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     underway.set(item.id, running)
     publish()
     try {
-      if (hooks.defer?.(item)) return putOff(item.to, begunWith)
+      if (hooks.defer?.(item)) return putOff(begunWith)
       await hooks.transmit(item, async (mayStillGo) => {
         await begunWith.saved()
         running.hasNews = false
