@@ -66,6 +66,15 @@ export const workerProcessPreKey = (
 ): Promise<void> =>
   changeKeys(account, () => workerRequest({ op: 'processPreKey', jid, deviceId, bundle, refresh, passing }))
 
+/** Ends all sessions that send: each person's next message begins a new one. What comes in the old ones is still read. */
+export async function workerEndSessions(account: string): Promise<void> {
+  const { withoutSendingChains } = await import('@/crypto/ratchet/withoutSendingChains')
+  await changeKeys(account, async () => {
+    const snapshot = await workerRequest({ op: 'dumpSnapshot' })
+    await workerRequest({ op: 'loadSnapshot', snapshot: withoutSendingChains(snapshot) })
+  })
+}
+
 /** Whether a message can be encrypted for the device at once. */
 export const workerHasSession = (account: string, jid: string, deviceId: number): Promise<boolean> =>
   withAccountKeys(account, () => workerRequest({ op: 'hasSession', jid, deviceId }))

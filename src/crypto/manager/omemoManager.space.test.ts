@@ -192,6 +192,21 @@ test('keys that a thief put in the place of a device’s own are gone with the n
   expect(await identity()).toBe(own)
 })
 
+test('a device that was put back to an earlier day reads in the archive what it has sent since, and is read again', async () => {
+  const { anna, boris, here, there } = await twoTestDevices()
+  const { runWorkerOperation, workerRequest } = await import('@/crypto/keys/workerClient') // of the one opened last
+  const arrives = async (text: string) =>
+    expect(await here.decryptMessage(await here.receives(await there.sends(anna, text)))).toBe(text)
+  await there.reinit(boris) // from its second start on, a device knows what it has sent
+  await arrives('Раз')
+  const snapshot = await runWorkerOperation(() => workerRequest({ op: 'dumpSnapshot' }))
+  const sent = xml('message', { from: boris, to: anna, type: 'chat', id: 'sent' }, ...(await there.seals(anna, 'Два')))
+  expect(await here.decryptMessage(sent)).toBe('Два')
+  await runWorkerOperation(() => workerRequest({ op: 'loadSnapshot', snapshot }))
+  expect(await there.decryptMessage(sent, { historyReplay: true, stamp: Date.now() })).toBe('Два')
+  await arrives('Три')
+})
+
 test('a prekey that was used leaves the server soon, and the device list is left alone', async () => {
   const { boris, here, there } = await twoTestDevices()
   const node = bundleNode(there.omemo.deviceId!)

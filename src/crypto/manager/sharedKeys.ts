@@ -10,6 +10,7 @@ import { findByAnyId } from '@/core/session/messageIndex'
 import { messagesWith } from '@/core/session/storedMessages'
 import { readItem, writeItem } from '@/core/storedItem'
 import { areKeysFromFile, ownTextsKnownSince } from '@/crypto/keys/accountKeys'
+import { workerEndSessions } from '@/crypto/keys/workerOperations'
 import { omemo } from '@/crypto/manager/managerState'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { isRecoveryStanza } from '@/xmpp/receiving/envelope'
@@ -27,7 +28,7 @@ const SECOND_COPY_MS = 30_000
 
 const toldKey = (account: string) => `tremzor.omemo.sharedKeysTold:${account}`
 
-const noticed = perAccount(() => ({ isTold: false, sentHere: new Set<string>() }))
+const noticed = perAccount(() => ({ isBehind: false, isTold: false, sentHere: new Set<string>() }))
 
 /** The message was decrypted with the key that was kept when this device sent it. */
 export function noteSentHere({ attrs: { id } }: Element): void {
@@ -43,6 +44,8 @@ export function noteSentElsewhere(message: Element, stamp: number | undefined): 
   if (findByAnyId(messagesWith(bareJid(to) || account), id).some(({ mine }) => mine)) return
   const known = Math.max(ownTextsKnownSince(account) ?? Infinity, serverNow() - KEYS_KEPT_MS, toldAt(account))
   if (stamp !== undefined && stamp <= known) return
+  if (!state.isBehind) stopUsingOldSessions(account)
+  state.isBehind = true
   const judge = () => {
     if (state.isTold || state !== noticed() || omemo.account !== account || state.sentHere.has(id)) return
     state.isTold = true
@@ -51,6 +54,15 @@ export function noteSentElsewhere(message: Element, stamp: number | undefined): 
   }
   if (stamp === undefined) judge()
   else setTimeout(judge, SECOND_COPY_MS)
+}
+
+/**
+ * The other device may be this very one, before it was put back to an earlier day. Either way its sessions count keys as
+ * unused that people have seen, and wouldn't open a second time.
+ */
+function stopUsingOldSessions(account: string): void {
+  log.warn('omemo', 'texts were sent with these keys that are unknown here – sessions begin anew')
+  workerEndSessions(account).catch((error: unknown) => log.warn('omemo', 'old sessions go on', error))
 }
 
 const toldAt = (account: string) => Number(readItem(toldKey(account))) || 0
