@@ -14,7 +14,7 @@ import { flushActiveTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { cabinPresence, flushFileOutbox } from '@/xmpp/ports'
 import { CABIN_HISTORY } from '@/xmpp/rooms/cabinMemory'
 import { ensureContact } from '@/xmpp/roster/roster'
-import { noteLasting } from '@/xmpp/rooms/lastingRooms'
+import { noteLasting, noteReturn } from '@/xmpp/rooms/lastingRooms'
 import { nickColorElement } from '@/xmpp/rooms/nickColor'
 import { isCircleCabin, nickFromJid } from '@/xmpp/rooms/roomJid'
 import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
@@ -105,6 +105,7 @@ async function enterAs(nick: string, room: string, password: string | undefined)
   ensureContact(room, { name: known?.name || localPart(room), kind: known?.kind ?? 'group', mucNick: nick })
   const session = useSession.getState()
   expectRoomHistory(room)
+  noteReturn(room)
   const presence = joinPresence(room, occupant, password)
   if (!known?.mucJoined) session.resetMucLive(room)
   if (circle) {

@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { conditionOf } from '@/core/errorText'
 import { makeId } from '@/core/ids'
@@ -53,6 +54,23 @@ export const isLasting = (room: string): boolean => useChatPrefs.getState().get(
 
 /** The user asks for a room of that name, whatever became of the former one. */
 export const forgetLasting = (room: string): void => useChatPrefs.getState().patch(room, { lasting: undefined })
+
+/** When the user last came back into each lasting room. */
+const returns = perAccount(() => new Map<string, number>())
+
+export function noteReturn(room: string): void {
+  if (isLasting(room)) returns().set(room, performance.now())
+}
+
+/** As long as a slow line needs for what the first one says to the server. */
+const REMOVED_WITHIN_MS = 10_000
+
+/**
+ * After a lost day all come back at once. The first one finds the room made anew, and removes it; whoever followed him
+ * hears that its owner has ended it.
+ */
+export const isEmptyOneRemoved = (room: string): boolean =>
+  performance.now() - (returns().get(room) ?? -Infinity) < REMOVED_WITHIN_MS
 
 /** As its owner. */
 export async function destroyRoom(jid: string, reason?: string): Promise<void> {

@@ -12,7 +12,7 @@ import { forgetRecipients, isRemoval } from '@/xmpp/rooms/bannedPeople'
 import { removeBookmark } from '@/xmpp/rooms/bookmarks'
 import { configureNewRoom } from '@/xmpp/rooms/createRoom'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
-import { destroyRoom, isLasting } from '@/xmpp/rooms/lastingRooms'
+import { destroyRoom, isEmptyOneRemoved, isLasting } from '@/xmpp/rooms/lastingRooms'
 import { isLoss, returnWhenLineStands } from '@/xmpp/rooms/lostRooms'
 import { noteOccupantId } from '@/xmpp/rooms/groupAuthor'
 import { readNickColor } from '@/xmpp/rooms/nickColor'
@@ -159,7 +159,8 @@ function onUnavailable(event: RoomPresence): void {
   if (!self && realJid && isRemoval(codes)) forgetRecipients(room, [realJid])
   const isLost = isLoss(codes)
   const reason = isLost ? undefined : Object.entries(ABSENCE_BY_CODE).find(([code]) => codes.has(code))?.[1]
-  if (wasIn && (destroyed || (self && !codes.has('303')))) noteAbsence(room, destroyed ? 'ended' : (reason ?? 'gone'))
+  const end = isEmptyOneRemoved(room) ? 'missing' : 'ended'
+  if (wasIn && (destroyed || (self && !codes.has('303')))) noteAbsence(room, destroyed ? end : (reason ?? 'gone'))
   if (destroyed) onDestroyed(room)
   else if (self && !codes.has('303')) {
     const kicked = KICK_CODES.some((code) => codes.has(code))

@@ -174,6 +174,19 @@ test('whoever was away when his group ended learns it, instead of making an empt
   await vi.waitFor(() => expect(presenceIn(room)).toEqual([true, undefined]))
 })
 
+test('after a lost day nobody hears that the owner ended the group, who only removed the empty one', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const room = `сад-${boris!.name}@${mucServiceHost('kavinta.test')}`
+  const first = await connectPeer(boris!)
+  await first.client.send(xml('presence', { to: `${room}/Борис` }, xml('x', { xmlns: NS.MUC })))
+  await first.receives(({ attrs }) => attrs.from === `${room}/Борис`)
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  useChatPrefs.getState().patch(room, { lasting: true })
+  await joinMuc(room)
+  await first.client.iqCaller.set(xml('query', { xmlns: NS.MUC_OWNER }, xml('destroy')), room)
+  await vi.waitFor(() => expect(presenceIn(room)).toEqual([false, 'missing']))
+})
+
 test('whoever is thrown out learns it, whoever leaves does not, and another device of his changes nothing', async () => {
   const [anna, boris] = await makePeople('anna', 'boris')
   const room = `двор-${boris!.name}@${mucServiceHost('kavinta.test')}`
