@@ -2,12 +2,14 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import { xml } from '@/xmpp/client/createXmppClient'
-import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { getLocalJid, getXmpp, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp, wakeFromPush } from '@/xmpp/session/connect'
 import { connectPeer, control, makePeople, serviceUrl } from '@/xmpp/testing/people'
 
+vi.mock('@/xmpp/client/sessionRuntime', { spy: true })
 beforeEach(() => useSettings.getState().patch({ xmppWsUrl: serviceUrl }))
 afterEach(disconnectXmpp)
 
@@ -33,6 +35,14 @@ test('a wrong password ends the session, without another try', async () => {
   const [anna] = await makePeople('anna')
   await expect(connectXmpp({ user: anna!.jid, password: 'чужой' })).rejects.toThrow('Неверный логин или пароль')
   expect(session()).toMatchObject({ conn: 'error', jid: null, error: 'Неверный логин или пароль' })
+})
+
+test('nobody waits for the keys of a connection that never came about', async () => {
+  vi.mocked(setXmpp).mockClear()
+  useSettings.getState().patch({ xmppWsUrl: 'ws://127.0.0.1:1/nobody' })
+  await expect(connectXmpp({ user: 'anna', password: 'x' })).rejects.toThrow()
+  const clients = vi.mocked(setXmpp).mock.calls.flatMap(([client]) => client ?? [])
+  expect(clients.map(liveStanzaBufferOf)).toEqual([undefined])
 })
 
 test('a dropped line comes back by itself', async () => {

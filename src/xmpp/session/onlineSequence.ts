@@ -56,9 +56,8 @@ const FREE_LOOK_MS = 15_000
  * steps that serve a single feature may fail alone.
  */
 export async function onSessionOnline(session: LiveSession, fullJid: string, onPingLost: () => void): Promise<void> {
-  if (isStaleEvent(session, 'online')) return
   try {
-    await bringIntoService(session, fullJid, onPingLost)
+    if (!isStaleEvent(session, 'online')) await bringIntoService(session, fullJid, onPingLost)
   } catch (error) {
     log.error('xmpp', 'online sequence failed', error)
     if (!isStaleEvent(session, 'online-startup-error'))

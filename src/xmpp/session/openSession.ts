@@ -239,6 +239,7 @@ async function start(session: LiveSession, login: LastLogin, reconnect: Reconnec
       session.attempt.managed ? streamMissing : undefined,
     )
   } catch (error) {
+    void session.startupBuffer.finish(false) // whoever waits for this connection waits for nothing
     if (!isStaleEvent(session, 'start')) return failStart(session, login, reconnect, error)
     log.warn('xmpp', 'start failed on a stale or stopped session', error)
     return false
