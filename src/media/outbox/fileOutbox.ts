@@ -16,6 +16,7 @@ import {
   mayHaveLeft,
   type WaitingFile,
 } from '@/media/outbox/keptFiles'
+import { noteFilmGoes, noteFilmSafe } from '@/media/outbox/lostFilms'
 import { hasBubble, noteFails, noteGoes, noteLeft, noteWaits } from '@/media/outbox/noteBubble'
 import { tryFile } from '@/media/outbox/tryFile'
 import { isPermanentUploadError, ServiceAway } from '@/media/transport/uploadErrors'
@@ -140,7 +141,7 @@ export function lendFile(messageId: string): (arrived: boolean) => void {
 const mayEnter = ({ to }: WaitingFile) => !isRoomJid(to) || (isMucSendReady(to) && !awaitsReview(to))
 
 /** It arrived although its sending failed, or the program ended before that was noted. */
-export function hasFileLeft({ messageId, to }: WaitingFile): boolean {
+export function hasFileLeft({ messageId, to }: Pick<WaitingFile, 'messageId' | 'to'>): boolean {
   const message = findOwnMessage(messageId, to)
   return message !== undefined && message.receipt !== 'sending' && message.receipt !== 'failed'
 }
@@ -225,6 +226,7 @@ export async function sendFiles(files: readonly WaitingFile[]): Promise<void> {
     put(file)
     inHand.add(file.messageId)
     if (!isLarge(file) || isStored(file.messageId)) keepFile(file)
+    else noteFilmGoes(file)
   }
   let why = ''
   for (const { messageId } of own) {
@@ -232,6 +234,7 @@ export async function sendFiles(files: readonly WaitingFile[]): Promise<void> {
     if (file && why) noteWaiting(file, why)
     else if (file && isCurrentFileOwner(owner)) why = await sendFile(file)
     inHand.delete(messageId)
+    noteFilmSafe({ owner, messageId })
   }
   letPageGo?.()
   planNext(owner)

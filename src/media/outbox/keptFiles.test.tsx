@@ -178,6 +178,19 @@ test('a film that is too large to lie on the disk from the start isn’t written
   expect(written.mock.contexts.filter((store) => (store as IDBObjectStore).name === 'files')).toEqual([])
 })
 
+test('a film that was on its way when the program ended is told of at the next start, and one that had left is not', async () => {
+  const before = await startProgram({ uploads: true })
+  const [left, lost] = [voice('left', 'f1'), voice('lost', 'f2')]
+  for (const { file } of [left, lost]) Object.defineProperty(file, 'size', { value: 2 ** 30 })
+  await before.sendFiles([left])
+  const { attachments } = await import('@/xmpp/ports')
+  attachments.upload.connect(() => new Promise(() => {}))
+  void before.sendFiles([lost])
+  await (await startProgram({ uploads: true })).signIn()
+  await vi.waitFor(() => expect(document.body.textContent).toContain('«lost.webm» не ушёл'))
+  expect(document.body.textContent).not.toContain('left.webm')
+})
+
 test('a recording that waits in two tabs is offered in none once it was sent in one', async () => {
   const first = await startProgram({ uploads: true })
   first.holdFile(voice('interrupted', 'v1'))

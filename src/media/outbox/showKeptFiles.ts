@@ -1,5 +1,6 @@
-import { enqueueFileOutbox, flushFileOutbox, hasFileLeft, isCurrentFileOwner } from '@/media/outbox/fileOutbox'
+import { enqueueFileOutbox, filesTo, flushFileOutbox, hasFileLeft, isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import { forgetFile, isStored, readKeptFiles, type WaitingFile } from '@/media/outbox/keptFiles'
+import { tellLostFilms } from '@/media/outbox/lostFilms'
 import { showKeptNote } from '@/media/outbox/videoNotes'
 import { onLocalHistoryReady } from '@/xmpp/history/localHistory'
 
@@ -16,7 +17,11 @@ export async function showKeptFiles(owner: string): Promise<void> {
   const files = await readKeptFiles(owner)
   // The stored history has the bubbles of video notes.
   onLocalHistoryReady(() => {
-    if (files.length === 0 || !isCurrentFileOwner(owner)) return
+    if (!isCurrentFileOwner(owner)) return
+    const isGoing = ({ to, messageId }: Pick<WaitingFile, 'to' | 'messageId'>) =>
+      filesTo(to).some((file) => file.messageId === messageId)
+    tellLostFilms(owner, (film) => hasFileLeft(film) || isGoing(film))
+    if (files.length === 0) return
     files.filter(({ messageId }) => isStored(messageId)).forEach(show) // the rest was taken out meanwhile
     void flushFileOutbox()
   })

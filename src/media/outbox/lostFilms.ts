@@ -1,0 +1,47 @@
+import { chatName } from '@/core/chatprefs/chatName'
+import { isRecord } from '@/core/json'
+import { keepItem } from '@/core/keptStorage'
+import { showToast } from '@/core/notify/toast'
+import { parseItem } from '@/core/storedItem'
+import type { WaitingFile } from '@/media/outbox/keptFiles'
+import { xmppResourceName } from '@/xmpp/client/resourceName'
+
+/*
+ * A film isn't on the disk while it is uploaded: reading it twice at once could take a phone's memory. It is gone with
+ * the program, which phones end as they like, and no bubble tells. So the next start does.
+ */
+
+type Film = Pick<WaitingFile, 'owner' | 'to' | 'name' | 'messageId'>
+
+/** Each tab of a browser has films of its own. */
+const keyOf = (owner: string) => `tremzorchat-films:${owner}:${xmppResourceName()}`
+
+function filmsOf(owner: string): Record<string, string[]> {
+  const stored = parseItem(keyOf(owner))
+  return isRecord(stored) ? (stored as Record<string, string[]>) : {}
+}
+
+function note(owner: string, films: Record<string, string[]>): void {
+  keepItem(keyOf(owner), Object.keys(films).length > 0 ? JSON.stringify(films) : null)
+}
+
+export const noteFilmGoes = ({ owner, to, name, messageId }: Film): void =>
+  note(owner, { ...filmsOf(owner), [messageId]: [to, name] })
+
+/** It has left, or lies on the disk, or the user knows. */
+export function noteFilmSafe({ owner, messageId }: Pick<Film, 'owner' | 'messageId'>): void {
+  const { [messageId]: film, ...others } = filmsOf(owner)
+  if (film) note(owner, others)
+}
+
+/** To be called after a start. `isSafe`: whether it has left all the same, or goes right now. */
+export function tellLostFilms(owner: string, isSafe: (film: Film) => boolean): void {
+  for (const [messageId, [to = '', name = '']] of Object.entries(filmsOf(owner))) {
+    const film = { owner, to, name, messageId }
+    noteFilmSafe(film)
+    if (!isSafe(film))
+      showToast(`${chatName(to)}: «${name}» не ушёл – программа закрылась раньше. Отправьте файл ещё раз.`, {
+        sticky: true,
+      })
+  }
+}
