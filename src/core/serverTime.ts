@@ -3,7 +3,7 @@ import { setFields } from '@/core/setFields'
 
 /*
  * The server's time, for whatever is compared with times that the server or another device gave. What a device
- * compares with itself alone, such as timers and pauses, goes by `Date.now()`.
+ * compares with itself alone goes by `Date.now()`, and a pause by `performance.now()`: the clock may be set meanwhile.
  */
 
 /** The answer has whole seconds, and a clock that people set is seldom better. */

@@ -147,7 +147,7 @@ test('while the chat stays online a file is tried again by itself, ever more rar
 })
 
 test('a film that never gets through uses up no day’s share of the file service', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
   const tries = vi.fn(() => Promise.reject(new Error('Сеть')))
   undo.push(attachments.prepareUpload.connect(tries))
   const film = waiting('film')

@@ -40,7 +40,7 @@ export interface OutboxFile extends WaitingFile {
   spent: number
   /** Why it hasn't left; empty while its first try lasts. */
   error: string
-  /** When it may be tried again. */
+  /** When it may be tried again, by `performance.now()`: the clock may be set meanwhile. */
   nextAt: number
   /** The user is asked whether it shall go directly to the other device. The reason, if there is one. */
   offered?: string
@@ -191,7 +191,7 @@ function noteFailure(file: OutboxFile, error: unknown): string {
   }
   const attempts = file.attempts + 1
   const spent = file.spent + (error instanceof ServiceAway ? 0 : file.file.size)
-  change(messageId, { attempts, spent, nextAt: Date.now() + pauseMs(file, attempts, spent) })
+  change(messageId, { attempts, spent, nextAt: performance.now() + pauseMs(file, attempts, spent) })
   noteWaiting(file, message)
   if (attempts === 1) void tellWaiting(message)
   log.warn('upload', 'outbox retry later', { messageId, attempts, error })
@@ -256,7 +256,8 @@ const isWaiting = (owner: string) => (file: OutboxFile) =>
   file.owner === owner && !file.held && !file.lent && !inHand.has(file.messageId) && mayEnter(file)
 
 /** Only a large one that must be uploaded again minds its pause while others go. */
-const isDue = (file: OutboxFile) => !isLarge(file) || Boolean(linkOf(file.messageId)) || file.nextAt <= Date.now()
+const isDue = (file: OutboxFile) =>
+  !isLarge(file) || Boolean(linkOf(file.messageId)) || file.nextAt <= performance.now()
 
 async function sendWaiting(owner: string, large: boolean): Promise<void> {
   const pass = `${owner} ${large}`
@@ -287,7 +288,7 @@ function planNext(owner: string): void {
   const waiting = allFiles().filter(isWaiting(owner))
   if (waiting.length === 0 || !isOnline(owner)) return
   heldBack ||= !encryption.canEncrypt()
-  const pause = Math.min(...waiting.map(({ nextAt }) => nextAt)) - Date.now()
+  const pause = Math.min(...waiting.map(({ nextAt }) => nextAt)) - performance.now()
   retryTimer = setTimeout(() => void flushFileOutbox(), Math.max(pause, retryDelayMs(1, Math.random())))
 }
 

@@ -201,7 +201,7 @@ test('a dropped line costs no attempt, an unconfirmed stanza does and stays firs
   expect(outbox.items()).toMatchObject([{ attempts: 0 }])
   state.online = true
   await outbox.flush()
-  expect(outbox.items()).toMatchObject([{ attempts: 1, nextAt: Date.now() }])
+  expect(outbox.items()).toMatchObject([{ attempts: 1, nextAt: performance.now() }])
 })
 
 test('a text parked for trust goes out after the decision, also one that came meanwhile', async () => {
@@ -325,6 +325,16 @@ test('thousands of deletions are encrypted a few at a time, and a text goes betw
   expect(sent).toHaveLength(101)
   expect(sent.indexOf('m2')).toBeLessThan(20)
   expect(most).toBeLessThan(20)
+})
+
+test('a clock that is set back by hours holds no text up', async () => {
+  const transmit = vi.fn<OutboxHooks['transmit']>().mockRejectedValueOnce(new Error('busy')).mockResolvedValue()
+  start({ transmit })
+  outbox.enqueue(text('m1'))
+  await outbox.flush()
+  vi.setSystemTime(Date.now() - 3 * 3_600_000)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(outbox.items()).toEqual([])
 })
 
 test('hundreds of deletions that wait for their group are not tried one by one', async () => {

@@ -99,7 +99,7 @@ export function requireOutbox(): TextOutbox {
 
 /** The persistent queue of one account's outgoing messages. It decides when; `transmit` does the sending. */
 export function createTextOutbox(hooks: OutboxHooks) {
-  const now = () => hooks.now?.() ?? Date.now()
+  const now = () => hooks.now?.() ?? performance.now() // the clock may be set
   const rand = () => hooks.rand?.() ?? Math.random()
   const storage = hooks.storage === undefined ? outboxStorage() : hooks.storage
   const database = hooks.database === undefined ? browserDatabase() : hooks.database
