@@ -3,7 +3,7 @@ import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
-import { loadBookmarksAndJoin, removeBookmark } from '@/xmpp/rooms/bookmarks'
+import { loadBookmarksAndJoin, removeBookmark, upsertBookmark } from '@/xmpp/rooms/bookmarks'
 
 const room = 'дача@groups.kavinta.test'
 const silence = () => Promise.reject(new Error('timeout'))
@@ -97,4 +97,22 @@ test('only a server that does not answer keeps a bookmark from being removed', a
   await removeBookmark(room)
   server = silence
   await expect(removeBookmark(room)).rejects.toThrow('timeout')
+})
+
+test('with so many rooms that their list takes more than one frame, single bookmarks are written', async () => {
+  const conferences = Array.from({ length: 900 }, (_, n) =>
+    xml('conference', { jid: `музыка-${n}@groups.kavinta.test`, name: 'Каюта', autojoin: 'true' }),
+  )
+  const storage = xml('query', { xmlns: NS.PRIVATE }, xml('storage', { xmlns: NS.BOOKMARKS }, ...conferences))
+  const written: string[] = []
+  server = (request) => {
+    if (request.attrs.type === 'set') written.push(request.toString())
+    return Promise.resolve(xml('iq', {}, request.attrs.type === 'get' ? storage : null))
+  }
+  await upsertBookmark(room, 'Дача', true)
+  await removeBookmark('музыка-7@groups.kavinta.test')
+  expect(written).toEqual([
+    expect.stringMatching(/<publish .*<item id="дача@groups[^]*name="Дача" autojoin="true"/),
+    expect.stringMatching(/<retract .*<item id="музыка-7@groups/),
+  ])
 })

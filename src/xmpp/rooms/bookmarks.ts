@@ -13,6 +13,8 @@ import { useSession } from '@/core/session/sessionStore'
 import { wait } from '@/core/wait'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { ONE_FRAME_BYTES } from '@/xmpp/client/frameSize'
+import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
@@ -39,6 +41,13 @@ async function request(type: 'get' | 'set', prefix: string, child: Element): Pro
 
 const storageQuery = (...entries: Element[]) =>
   xml('query', { xmlns: NS.PRIVATE }, xml('storage', { xmlns: NS.BOOKMARKS }, ...entries))
+
+/**
+ * The storage is written as a whole. With 200 groups and three cabins a week it outgrows one frame after two years, and
+ * writing it could cost the connection: then single bookmarks are written where servers keep both forms as one.
+ */
+const fitsIntoFrame = (storage: Element): boolean =>
+  new TextEncoder().encode(storage.toString()).length < ONE_FRAME_BYTES - 1000
 
 /** Everything in the private XML storage, unchanged. */
 async function readStorage(prefix: string): Promise<Element[]> {
@@ -203,6 +212,13 @@ function asRead(entry: Element): Element {
   return entry
 }
 
+async function publishBookmark(room: string, content: Element): Promise<void> {
+  const client = getXmpp()
+  if (!client) throw new Error('Not connected')
+  const item = { node: NS.BOOKMARKS2, itemId: room, content, options: forOwnDevices('max'), idPrefix: 'bmp' }
+  await whileConnected(client, publishNode(client, item), 'Not connected')
+}
+
 async function writeBookmark(room: string, name: string, autojoin: boolean, keepExisting: boolean): Promise<void> {
   let entries: Element[]
   try {
@@ -222,7 +238,12 @@ async function writeBookmark(room: string, name: string, autojoin: boolean, keep
   const extras = old?.getChildElements().filter((child) => child.name !== 'nick') ?? []
   const entry = xml('conference', { jid: room, name, autojoin: String(autojoin) }, xml('nick', {}, nick), ...extras)
   const others = entries.filter((other) => other !== old).map(asRead)
-  await request('set', 'bms', storageQuery(...others, entry))
+  const storage = storageQuery(...others, entry)
+  if (fitsIntoFrame(storage)) await request('set', 'bms', storage)
+  else {
+    const attrs = { xmlns: NS.BOOKMARKS2, name, autojoin: String(autojoin) }
+    await publishBookmark(room, xml('conference', attrs, xml('nick', {}, nick), ...extras))
+  }
   keepNames('groups')
   log.info('room', 'bookmark saved', { room, name })
 }
@@ -246,7 +267,8 @@ async function forgetBookmark(room: string): Promise<void> {
   try {
     const entries = await readStorage('bmg')
     const others = entries.filter((entry) => !isEntryOf(room)(entry))
-    if (others.length < entries.length) await request('set', 'bms', storageQuery(...others.map(asRead)))
+    const storage = storageQuery(...others.map(asRead))
+    if (others.length < entries.length && fitsIntoFrame(storage)) await request('set', 'bms', storage)
   } catch (error) {
     const cond = conditionOf(error)
     if (cond !== 'item-not-found') log.warn('room', 'bookmark remove failed', { room, cond })
