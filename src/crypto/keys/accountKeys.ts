@@ -1,7 +1,9 @@
 import { decisionsRestored } from '@/core/decisionCopy'
 import { log } from '@/core/log/logger'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
+import { shellKeepsHistory } from '@/crypto/recovery/authorizations'
 import { OmemoBrowserLock } from './browserLock'
+import { keepTextKeys } from './oldTextKeys'
 import { knowingSentTextsFromNow, type RestoreNote, restoreNoteOf, sentTextsKnownSince } from './restoreNote'
 import { hasDeviceIdentity } from './snapshotFacts'
 import { flushOmemoNow, persistDurableNow } from './snapshotFlush'
@@ -81,6 +83,8 @@ export async function ensureWorkerAccount(account: string): Promise<void> {
   await workerRequest({ op: 'loadSnapshot', snapshot })
   checkOperation()
   markHydrated(account, snapshot)
+  if (!shellKeepsHistory())
+    keepTextKeys(account, snapshot).catch((error: unknown) => log.warn('omemo', 'old text keys not kept', error))
   log.marker('OMEMO_HYDRATED', {
     account,
     keys: Object.keys(snapshot).length,

@@ -6,6 +6,7 @@ import { findByAnyId } from '@/core/session/messageIndex'
 import { messagesWith } from '@/core/session/storedMessages'
 import { traceFinish, traceStart, traceStep } from '@/core/traces/processTraces'
 import { isHydratedFor, resetDeadWorker } from '@/crypto/keys/accountKeys'
+import { oldTextKey } from '@/crypto/keys/oldTextKeys'
 import { currentGeneration } from '@/crypto/keys/workerClient'
 import {
   workerDecryptKey,
@@ -199,11 +200,12 @@ function isRepeat({ message, digest, live, sender, capture, conversation }: Open
 }
 
 async function openWithCachedKey(opening: Opening): Promise<string | null> {
-  const { message, sender, capture, element, cacheAddress } = opening
+  const { message, sender, capture, element, cacheAddress, historyReplay } = opening
   if (!cacheAddress) return null
   let text: string
   try {
-    const known = await workerGetCachedPayloadKey(capture.account, cacheAddress)
+    const cached = await workerGetCachedPayloadKey(capture.account, cacheAddress)
+    const known = cached ?? (historyReplay ? await oldTextKey(capture.account, cacheAddress) : null)
     if (!known) {
       opening.onUnknownKey?.()
       return null

@@ -192,6 +192,23 @@ test('keys that a thief put in the place of a device’s own are gone with the n
   expect(await identity()).toBe(own)
 })
 
+test('a quiet chat can be read in a browser after a year of busy ones', async () => {
+  const { boris, here, there } = await twoTestDevices()
+  const { workerBatch } = await import('@/crypto/keys/workerOperations') // of the one opened last
+  const texts = (count: number) =>
+    workerBatch(boris, async (keys) => {
+      for (let n = 0; n < count; n++) await keys.cachePayloadKey(crypto.randomUUID(), 'key#digest')
+    })
+  const text = await there.receives(await here.sends(boris, 'С днём рождения'))
+  expect(await there.decryptMessage(text)).toBe('С днём рождения')
+  for (let month = 0; month < 2; month++) {
+    await texts(4500)
+    await there.reinit(boris)
+  }
+  expect(await there.decryptMessage(text, { historyReplay: true })).toBe('С днём рождения')
+  expect(await there.decryptMessage(text)).toBeNull() // the worker has forgotten its key
+})
+
 test('a device that was put back to an earlier day reads in the archive what it has sent since, and is read again', async () => {
   const { anna, boris, here, there } = await twoTestDevices()
   const { runWorkerOperation, workerRequest } = await import('@/crypto/keys/workerClient') // of the one opened last

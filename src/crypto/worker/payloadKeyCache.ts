@@ -19,12 +19,15 @@ function readCache(store: SnapshotKeyStore): { cache: Record<string, unknown> | 
   }
 }
 
+export function readPayloadKey(stored: unknown): CachedPayloadKey | null {
+  if (typeof stored !== 'string') return null
+  const [keyB64, messageDigest] = stored.split('#', 2)
+  return { keyB64: keyB64!, ...(messageDigest && { messageDigest }) }
+}
+
 export function getCachedPayloadKey(store: SnapshotKeyStore, address: string): CachedPayloadKey | null {
   const { cache } = readCache(store)
-  const key = cache && Object.hasOwn(cache, address) ? cache[address] : undefined
-  if (typeof key !== 'string') return null
-  const [keyB64, messageDigest] = key.split('#', 2)
-  return { keyB64: keyB64!, ...(messageDigest && { messageDigest }) }
+  return cache && Object.hasOwn(cache, address) ? readPayloadKey(cache[address]) : null
 }
 
 /** The addresses that came first go first; writing one again doesn't move it. */
