@@ -13,21 +13,20 @@ const MOST = 1000
 const VALUE_BYTES = [0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8]
 
 /** The camera's table that begins at `start`: little-endian after "II", big-endian after "MM". */
-function blankTable(bytes: Bytes, start: number, little: boolean, room: { left: number }): void {
+function blankTable(bytes: Bytes, start: number, little: boolean, mayTake: (size: number) => boolean): void {
   const view = new DataView(bytes.buffer, start)
   /** Where the entries of a list stand. */
-  const entriesAt = (list: number) =>
-    Array.from({ length: Math.min(MOST, view.getUint16(list, little)) }, (_, place) => list + 2 + place * 12)
+  function entriesAt(list: number): number[] {
+    const length = Math.min(MOST, view.getUint16(list, little))
+    return mayTake(length * 12) ? Array.from({ length }, (_, place) => list + 2 + place * 12) : []
+  }
   const pointer = entriesAt(view.getUint32(4, little)).find((entry) => view.getUint16(entry, little) === GPS_POINTER)
   if (pointer === undefined) return
   const places = view.getUint32(pointer + 8, little)
   for (const entry of entriesAt(places)) {
     const size = (VALUE_BYTES[view.getUint16(entry + 2, little)] ?? 0) * view.getUint32(entry + 4, little)
     const value = start + view.getUint32(entry + 8, little)
-    if (size > 4 && size <= room.left) {
-      bytes.fill(0, value, value + size)
-      room.left -= size
-    }
+    if (size > 4 && mayTake(size)) bytes.fill(0, value, value + size)
     bytes.fill(0, start + entry, start + entry + 12)
   }
   view.setUint16(places, 0)
@@ -35,15 +34,21 @@ function blankTable(bytes: Bytes, start: number, little: boolean, room: { left: 
 
 function blankTables(bytes: Bytes): void {
   let found = 0
-  /** Somebody's file may name the same bytes a million times, and would keep whoever passes it on waiting for hours. */
-  const room = { left: bytes.length }
+  // Nothing in a camera's tables lies over another part. Where they name the same bytes a million times, whoever passes
+  // the file on would wait for hours.
+  let left = 2 * bytes.length
+  function mayTake(size: number): boolean {
+    if (size > left) return false
+    left -= size
+    return true
+  }
   for (let at = bytes.indexOf(42); at >= 0 && found < MOST; at = bytes.indexOf(42, at + 1)) {
     const little = bytes[at - 1] === 73 && bytes[at - 2] === 73 && bytes[at + 1] === 0
     const big = bytes[at - 1] === 0 && bytes[at - 2] === 77 && bytes[at - 3] === 77
     if (!little && !big) continue
     found++
     try {
-      blankTable(bytes, at - (little ? 2 : 3), little, room)
+      blankTable(bytes, at - (little ? 2 : 3), little, mayTake)
     } catch (error) {
       if (!(error instanceof RangeError)) throw error // it only looked like one
     }
