@@ -4,6 +4,7 @@ import { log } from '@/core/log/logger'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
 
 const TEXTS = { missed: '📞 Пропущенный звонок', 'no-answer': '📞 Не ответили' }
 
@@ -25,4 +26,10 @@ export function noteCallEvent(
     log.warn('call', 'не записали событие звонка', error)
     return false
   }
+}
+
+/** It rang, and nobody took it: whoever was out of the room learns of it as of a text. */
+export function noteMissed(peerJid: string): void {
+  const isNoted = noteCallEvent(peerJid, 'missed')
+  if (isNoted) void onIncomingMessage({ peerJid, body: TEXTS.missed, mine: false, fromArchive: false, inserted: true })
 }

@@ -117,6 +117,14 @@ test.each<Case>([
   expect(notes.map(({ callEvent }) => callEvent)).toEqual(missed ? ['missed'] : [])
 })
 
+test('a call that nobody took has its number at the chat', async () => {
+  const unread = () => useSession.getState().totalUnread()
+  const before = unread()
+  begin('incoming ringing')
+  takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('retract', 'c1')))
+  await vi.waitFor(() => expect(unread()).toBe(before + 1))
+})
+
 test('whoever answered and hangs up before his microphone is open ends the call', () => {
   begin('outgoing ringing')
   for (const step of ['accept', 'finish'] as const)

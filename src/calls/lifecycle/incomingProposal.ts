@@ -8,7 +8,7 @@ import { acceptIncoming } from '@/calls/lifecycle/answerCall'
 import { isDeclinedAhead, takeAutoAccept } from '@/calls/lifecycle/answeredAhead'
 import { type Call, newCall, untilOver } from '@/calls/lifecycle/call'
 import { callStep, proposal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
-import { noteCallEvent } from '@/calls/lifecycle/callNotes'
+import { noteMissed } from '@/calls/lifecycle/callNotes'
 import type { CallMedia, CallSession } from '@/calls/lifecycle/callSession'
 import {
   currentCall,
@@ -71,7 +71,7 @@ const toldBusy = perAccount(() => new Set<string>())
 
 /** The talk isn't disturbed; the chat tells later who called. */
 function answerBusy(from: string, id: string): Promise<void> {
-  if (!toldBusy().has(id)) noteCallEvent(bareJid(from), 'missed')
+  if (!toldBusy().has(id)) noteMissed(bareJid(from))
   toldBusy().add(id)
   settleCall(id)
   return sendCallMessage(from, callStep('busy', id))

@@ -3,7 +3,7 @@ import { detectPlatform } from '@/core/platform/detect'
 import { contactOf } from '@/core/session/contactOf'
 import { type Call, callTimer } from '@/calls/lifecycle/call'
 import { callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
-import { noteCallEvent } from '@/calls/lifecycle/callNotes'
+import { noteCallEvent, noteMissed } from '@/calls/lifecycle/callNotes'
 import type { CallSession } from '@/calls/lifecycle/callSession'
 import { currentCall, endLocally, isGoing } from '@/calls/lifecycle/currentCall'
 import { callReport } from '@/calls/report/callReport'
@@ -54,7 +54,7 @@ export function armNoAnswer(call: Call): void {
     } else {
       log.info('call', 'входящий звонок никто не взял', { id })
       callReport('warn', 'звонок не взяли – гасим')
-      noteCallEvent(peerJid, 'missed')
+      noteMissed(peerJid)
       endLocally(call, 'ended', 'Пропущенный звонок')
     }
   })

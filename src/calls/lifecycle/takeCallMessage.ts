@@ -3,7 +3,7 @@ import { log } from '@/core/log/logger'
 import { callElementOf } from '@/calls/callElements'
 import type { Call } from '@/calls/lifecycle/call'
 import { callStep, isMicrophoneRefusal, proposal, sendCallNotice } from '@/calls/lifecycle/callMessages'
-import { noteCallEvent } from '@/calls/lifecycle/callNotes'
+import { noteMissed } from '@/calls/lifecycle/callNotes'
 import { currentCall, endLocally, isOver, liveCall, setState } from '@/calls/lifecycle/currentCall'
 import { noteDealtWith } from '@/calls/lifecycle/dealtCalls'
 import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
@@ -88,7 +88,7 @@ function onPeer(call: Call, element: Element, from: string): void {
   } else if (step === 'reject' || step === 'retract') {
     log.info('call', '[call] peer reject/retract')
     callReport('warn', step === 'reject' ? 'собеседник отклонил звонок' : 'звонок отозван')
-    if (step === 'retract' && direction === 'incoming' && isUnanswered(session)) noteCallEvent(peerJid, 'missed')
+    if (step === 'retract' && direction === 'incoming' && isUnanswered(session)) noteMissed(peerJid)
     endLocally(call, 'ended')
   } else if (step === 'busy' && calling) {
     log.info('call', '[call] peer busy')
