@@ -1,6 +1,7 @@
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
+import { oldTextKey } from '@/crypto/keys/oldTextKeys'
 import { type KeyBatch, workerBatch } from '@/crypto/keys/workerOperations'
 import { expectNewPins, hydratePeerIdentityPins } from '@/crypto/manager/deviceLists'
 import { captureReceiveOperation, omemo, type ReceiveCapture } from '@/crypto/manager/managerState'
@@ -33,26 +34,33 @@ interface Closed {
 
 /**
  * Decrypts archived messages, oldest first, and saves the sessions once for all of them. `decryptMessage` then finds
- * their texts ready, and handles whatever failed here.
+ * their texts ready, and handles whatever failed here. `wereRead`: mostly, so that old keys are looked for first. The
+ * first text of a session that is long forgotten would begin it anew, and the next answer would go there.
  */
-export async function openTogether(messages: readonly Element[]): Promise<void> {
+export async function openTogether(messages: readonly Element[], wereRead = false): Promise<void> {
   const { deviceId } = omemo
   if (!isReady() || deviceId === null) return
   try {
     await openAll(
       messages.filter((message) => !opened.has(message)),
       deviceId,
+      wereRead,
     )
   } catch (error) {
     log.warn('omemo', 'archived messages not opened together', error)
   }
 }
 
-async function openAll(messages: readonly Element[], deviceId: number): Promise<void> {
+async function openAll(messages: readonly Element[], deviceId: number, wereRead: boolean): Promise<void> {
   const capture = captureReceiveOperation(deviceId)
-  const closed = (await Promise.all(messages.map((message) => readClosed(message, capture.account, deviceId)))).filter(
-    (message) => message !== null,
+  const { account } = capture
+  const found = await Promise.all(
+    messages.map(async (message) => {
+      const one = await readClosed(message, account, deviceId)
+      return one && wereRead && (await oldTextKey(account, one.cacheAddress)) ? null : one
+    }),
   )
+  const closed = found.filter((message) => message !== null)
   await Promise.all([...new Set(closed.map(({ sender }) => sender))].map(hydratePeerIdentityPins))
   capture.check()
   const readable = closed.filter(
@@ -61,9 +69,7 @@ async function openAll(messages: readonly Element[], deviceId: number): Promise<
   if (readable.length < 2) return // nothing is gained for a single message
 
   // All at once: the worker takes them in this order, and never waits for the next.
-  const texts = await workerBatch(capture.account, (keys) =>
-    Promise.all(readable.map((one) => openOne(one, keys, capture))),
-  )
+  const texts = await workerBatch(account, (keys) => Promise.all(readable.map((one) => openOne(one, keys, capture))))
   capture.check()
   for (const [place, text] of texts.entries()) if (text !== null) opened.set(readable[place]!.message, text)
   log.info('omemo', 'archived messages opened together', {

@@ -135,7 +135,11 @@ async function parsePage(
   const archive = group ? chat : account
   const { peerReadUpToTs } = useChatPrefs.getState().get(chat)
   const closed = new Set<ChatMessage>()
-  if (access === 'all') await encryption.openTogether(items.map(({ msg }) => msg))
+  if (access === 'all')
+    await encryption.openTogether(
+      items.map(({ msg }) => msg),
+      true,
+    )
   for (const item of items) {
     const { msg, ts, archiveId } = item
     owner.check()
