@@ -115,8 +115,8 @@ function refuseEarlyStanzas(entity: Client): void {
   entity.send = (element) => (isEarly(element) ? Promise.reject(new Error('Not connected')) : send(element))
 }
 
-/** No slow line takes longer for what one device has missed. */
-const LONGEST_ANSWER_MS = 60 * 60_000
+/** Even 64 kbit/s bring 5 MB by then. Without an end, a lost answer would be awaited for a whole evening of music. */
+const LONGEST_ANSWER_MS = 10 * 60_000
 
 /** Another device, or another server, that doesn't answer has nothing to do with this one's line. */
 function waitWhileHeard(entity: Client, caller: IqCaller, domain: string): void {
