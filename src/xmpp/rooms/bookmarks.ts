@@ -116,13 +116,14 @@ function listRooms(bookmarks: readonly Bookmark[]): void {
 /** With more groups than that, the rest are joined one by one: a message would wait behind all their requests. */
 const ENTERED_AT_ONCE = 50
 const ENTRY_MS = 100
-let lastEntry = 0
+/** By `performance.now()`. */
+let lastEntry = -Infinity
 
 /** Joins a room if its bookmark says so. */
 async function enterBookmarked({ jid, autojoin, nick }: Bookmark): Promise<void> {
   if (!autojoin || isCabinRoom(jid)) return
   const { sameConnection } = captureSession()
-  const now = Date.now()
+  const now = performance.now()
   lastEntry = Math.max(lastEntry, now - ENTERED_AT_ONCE * ENTRY_MS) + ENTRY_MS
   if (lastEntry > now) await wait(lastEntry - now)
   if (!sameConnection()) return
@@ -158,7 +159,7 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
     if (!isWanted()) return
   }
   const isRepeat = listedFor === client
-  if (!isRepeat) lastEntry = 0
+  if (!isRepeat) lastEntry = -Infinity
   listedFor = client
   // The first time also rooms that are joined already: a call joins before the keys can decrypt what was missed.
   const isDue = ({ jid }: Bookmark) => !isRepeat || !contactOf(jid)?.mucJoined
