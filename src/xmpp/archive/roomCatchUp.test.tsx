@@ -174,7 +174,8 @@ test('after a reload a group with a waiting text is read as a group, and own tex
 test('what a group has lost with a day leaves once more, unless all have read it', async () => {
   plug(encryption.isReady, () => true)
   plug(roomRecipients.load, () => ['boris@kavinta.test', 'vera@kavinta.test'])
-  const own = { from: anna, to: room, mine: true, encrypted: true, mucNick: 'anna' } as const
+  const stanzaIds = [{ by: room, id: 'gone' }]
+  const own = { from: anna, to: room, mine: true, encrypted: true, mucNick: 'anna', stanzaIds } as const
   const write = (id: string, ts: number, readBy: string[] = []) =>
     useSession.getState().addMessage({ ...own, id, body: id, ts, place: ts * PLACE_STEP, readBy })
   say(1, 5)
@@ -193,6 +194,23 @@ test('what a group has lost with a day leaves once more, unless all have read it
   expectRoomHistory(room)
   await readMissedRoomMessages(room)
   expect(leaving()).toEqual(['lost', 'lost too'])
+})
+
+test('a group whose server was set back isn’t read from its beginning, but all that was missed since is', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 2400)
+  const stanzaIds = [{ by: room, id: '9999' }]
+  const lostAt = Date.parse(archive.stampOf(2400))
+  const place = lostAt * PLACE_STEP
+  const lost = { id: 'lost', from: room, to: room, body: 'lost', ts: lostAt, place, mine: false, mucNick: 'boris' }
+  useSession.getState().addMessage({ ...lost, stanzaIds })
+  localStorage.setItem(`tremzorchat-room-sync:${anna}:${room}`, '9999')
+  const start = Date.parse(archive.stampOf(0))
+  archive.stampOf = (n) => new Date(start + (n < 2400 ? n : n + 3600) * 1000).toISOString()
+  say(3001, 3300)
+  await readMissedRoomMessages(room)
+  expect(messagesWith(room).filter(({ body }) => Number(body) > 3000)).toHaveLength(300)
+  expect(archive.pages).toBeLessThan(12)
 })
 
 test('the archive is left alone when the replay reaches what is known', async () => {

@@ -2,6 +2,7 @@ import type { Element } from '@xmpp/client-core'
 import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { elText } from '@/core/elements'
+import { conditionOf } from '@/core/errorText'
 import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
 import { keepItem, keepItemAnyway } from '@/core/keptStorage'
 import { log } from '@/core/log/logger'
@@ -11,10 +12,11 @@ import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findSameIdentity, messageIds } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
-import { findReplayed } from '@/core/session/sameMessage'
+import { assignedId, findReplayed } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { readItem, writeItem } from '@/core/storedItem'
 import { messagesWith } from '@/core/session/storedMessages'
+import { queryArchive } from '@/xmpp/archive/archiveQuery'
 import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
 import { closeGap, notePageAbove } from '@/xmpp/archive/historyGaps'
 import { sendLostInRoom } from '@/xmpp/archive/lostTexts'
@@ -32,6 +34,8 @@ import { isMucSendReady } from '@/xmpp/rooms/roomState'
  * one that is left in the middle.
  */
 const FIRST_PAGES = 25
+/** Some 40 texts with their read marks. Behind a longer gap it is worth asking whether the archive still has its end. */
+const LONG_GAP_PAGES = 5
 const SAVE_DELAY_MS = 10_000
 
 /** Key of a room's sync point: the archive id up to which this device has everything. */
@@ -143,14 +147,25 @@ export function noteRoomMessageKept(message: Element, place: number): void {
   if (archiveId && isComplete(room) && encryption.isReady()) setNewestKnown(room, archiveId)
 }
 
+/** Whether a room's archive has lost that entry, as on a server that was set back. */
+async function hasLost(client: XmppClient, room: string, archiveId: string): Promise<boolean> {
+  try {
+    await queryArchive(client, { prefix: 'mamk', room, max: 1, after: archiveId })
+    return false
+  } catch (error) {
+    if (conditionOf(error)) return conditionOf(error) === 'item-not-found'
+    throw error
+  }
+}
+
 /**
  * Reads what a room's replay left out, newest first, until a known message comes. Done at once, since the keys of
  * missed messages are kept only while few others follow. A run that is interrupted doesn't move the sync point, so that
  * the next join closes the whole gap.
  */
 export async function readMissedRoomMessages(room: string): Promise<void> {
-  if (!encryption.isReady() || isComplete(room)) return
   const client = getXmpp()
+  if (!client || !encryption.isReady() || isComplete(room)) return
   const known = newestKnown(room)
   const untriedBefore = untried().get(room)
   // In a room that is new to this device, the past doesn't count as unread. A short visit may have ended before its
@@ -162,19 +177,32 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   /** What leaves meanwhile may be missing in the answer. */
   const before = new Set(messagesWith(room).map(({ id }) => id))
   const read = new Set<string>()
-  let isWhole = false
+  /** What the archive had before, and no longer has among the entries that were read. */
+  const lost = () => {
+    const isLost = (message: ChatMessage) =>
+      before.has(message.id) &&
+      assignedId(message, room) !== undefined &&
+      placeOf(message) > (beforePlace ?? Infinity) &&
+      !messageIds(message).some((id) => read.has(id))
+    return messagesWith(room).filter(isLost)
+  }
+  let isSetBack = false
   try {
-    for (let pages = 0; known || pages < FIRST_PAGES; pages++) {
+    for (let pages = 1; ; pages++) {
       const page = await fetchMamHistory(room, { group: true, beforeId, beforePlace, keepCursor: true })
       newest ??= page.lastId
       const isGone = (message: ChatMessage) => findSameIdentity(messagesWith(room), message)?.retracted
       for (const message of page.added)
         if (wasHere && isMissedInRoom(room, message) && !isGone(message)) useSession.getState().incrementUnread(room)
       for (const id of [...page.archiveIds, ...page.messages.flatMap(messageIds)]) read.add(id)
-      isWhole = page.complete
       beforePlace = page.firstPlace ?? beforePlace
-      if (page.complete || !page.firstId || page.firstId === beforeId) break
       if (known && page.archiveIds.includes(known)) break
+      if (known && (page.complete || pages === LONG_GAP_PAGES))
+        isSetBack ||= page.complete || (await hasLost(client, room, known))
+      if (page.complete || !page.firstId || page.firstId === beforeId) break
+      // What was said before the lost day is here already: all would read years of it at once, for nothing.
+      if (isSetBack && lost().length > 0) break
+      if ((isSetBack || !known) && pages >= FIRST_PAGES) break
       notePageAbove(room, page)
       beforeId = page.firstId
     }
@@ -184,13 +212,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   }
   closeGap(room)
   if (untried().get(room) !== untriedBefore) return
-  if (known && isWhole && !read.has(known)) {
-    const isLost = (message: ChatMessage) =>
-      before.has(message.id) &&
-      placeOf(message) > (beforePlace ?? Infinity) &&
-      !messageIds(message).some((id) => read.has(id))
-    sendLostInRoom(room, messagesWith(room).filter(isLost))
-  }
+  if (isSetBack) sendLostInRoom(room, lost())
   if (newest) setNewestKnown(room, newest)
   complete.set(room, client)
 }

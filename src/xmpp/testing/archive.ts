@@ -35,6 +35,8 @@ export function fakeArchive(): FakeArchive {
     const query = iq.getChild('query')!
     const set = query.getChild('set')!
     const max = Number(set.getChildText('max'))
+    if (Number(set.getChildText('after') ?? 0) > archive.messages.length)
+      return Promise.reject(Object.assign(new Error('unknown'), { condition: 'item-not-found' }))
     const before = set.getChild('before') && Number(set.getChildText('before') || archive.messages.length)
     const first = before === undefined ? Number(set.getChildText('after') ?? -1) + 1 : Math.max(0, before - max)
     const end = before ?? Math.min(first + max, archive.messages.length)
