@@ -83,8 +83,7 @@ export async function ensureWorkerAccount(account: string): Promise<void> {
   await workerRequest({ op: 'loadSnapshot', snapshot })
   checkOperation()
   markHydrated(account, snapshot)
-  if (!shellKeepsHistory())
-    keepTextKeys(account, snapshot).catch((error: unknown) => log.warn('omemo', 'old text keys not kept', error))
+  keepTexts(account, snapshot)
   log.marker('OMEMO_HYDRATED', {
     account,
     keys: Object.keys(snapshot).length,
@@ -113,7 +112,19 @@ export async function commitSnapshot(
 }
 
 export async function commitWorkerDump(account: string): Promise<void> {
-  await commitSnapshot(account, await workerRequest({ op: 'dumpSnapshot' }))
+  const snapshot = await workerRequest({ op: 'dumpSnapshot' })
+  await commitSnapshot(account, snapshot)
+  if (Date.now() - textsKeptAt > TEXTS_KEPT_EVERY_MS) keepTexts(account, snapshot)
+}
+
+/** A page can be open for months. */
+const TEXTS_KEPT_EVERY_MS = 60 * 60_000
+let textsKeptAt = -Infinity
+
+function keepTexts(account: string, snapshot: OmemoSnapshot): void {
+  textsKeptAt = Date.now()
+  if (shellKeepsHistory()) return
+  keepTextKeys(account, snapshot).catch((error: unknown) => log.warn('omemo', 'old text keys not kept', error))
 }
 
 /** The generation that the last reset began. */

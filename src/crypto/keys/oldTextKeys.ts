@@ -18,7 +18,7 @@ const openDatabase = keptDatabase('tremzorchat-text-keys', (database) => databas
 /** Followed by a number, and the address of the last key. */
 const ofAccount = (account: string) => IDBKeyRange.bound([account], [account, []])
 
-/** To be called at each start: the cache has room for seven times as many until the next one. */
+/** To be called now and then: the cache has room for seven times as many until the next time. */
 export async function keepTextKeys(account: string, { keycache, keycacheOrder }: OmemoSnapshot): Promise<void> {
   const database = await openDatabase()
   const written = (await database.getAllKeys('keys', ofAccount(account))) as [string, number, string][]

@@ -16,7 +16,11 @@ interface Change {
   apply(): void
 }
 
-const KEPT_PER_CHAT = 500
+/**
+ * The archive is read upwards: what was deleted comes long after its deletion. A group where thirteen texts a day are
+ * edited or deleted gets there in a year.
+ */
+const KEPT_PER_CHAT = 5000
 
 const changes = perAccount(() => new Map<string, Change[]>())
 const changesOf = (chat: string) => changes().get(bareJid(chat)) ?? []
