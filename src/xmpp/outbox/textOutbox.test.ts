@@ -88,6 +88,16 @@ test('whoever calls a message like something that every object has finds nothing
     for (const id of ['constructor', '__proto__']) expect(table[id]).toBeUndefined()
 })
 
+test('a reaction that a program returns each time doesn’t go to it for ever', async () => {
+  start()
+  outbox.change('bob@a.test', { kind: 'reactions', targetId: 'm1', emojis: ['🪐'], before: [] }, 1)
+  for (let minute = 0; minute < 20; minute++) {
+    await vi.advanceTimersByTimeAsync(60_000)
+    outbox.noteReturned(sent.at(-1)!)
+  }
+  expect(sent).toHaveLength(6)
+})
+
 test('six counted failures end in failed, with growing pauses', async () => {
   const failed = vi.fn()
   const transmit = vi.fn(() => Promise.reject(new Error('нет')))

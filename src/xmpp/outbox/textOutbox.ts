@@ -47,6 +47,8 @@ const SEEN_MS = 10_000
 const PERHAPS_LOST_MS = 120_000
 /** The server may return a reaction a minute after it took it. Nobody reacts to more messages in that time. */
 const REACTIONS_KEPT = 100
+/** Nobody closes his program more often right after he came. Some programs return all that they don't know, for ever. */
+const MOST_REPEATS = 5
 const isStuck = (phase: OutboxPhase): phase is StuckPhase =>
   ['failed', 'trust', 'reader', 'disk', 'serverDisk'].includes(phase)
 const IDS: Record<MessageChange['kind'], string> = { retract: 'rt', edit: 'ed', reactions: 'rx' }
@@ -114,9 +116,9 @@ export function createTextOutbox(hooks: OutboxHooks) {
   /** Set while the stored queue is read once more: nothing may overtake what another tab left there. */
   let handover: Promise<void> | undefined
   /** The last reactions that were sent, each message's newest. */
-  const reacted = new Map<string, { item: OutboxItem; at: number }>()
-  /** Reactions that were sent once more. */
-  const repeated = new Set<string>()
+  const reacted = new Map<string, { item: OutboxItem; at: number; repeats: number }>()
+  /** By id: how many times reactions were sent before. */
+  const repeated = new Map<string, number>()
   let resumeTimer: ReturnType<typeof setTimeout> | undefined
   let wasOnline = false
 
@@ -252,21 +254,24 @@ export function createTextOutbox(hooks: OutboxHooks) {
   }
 
   function noteReacted(item: OutboxItem): void {
+    const repeats = repeated.get(item.id) ?? 0
+    repeated.delete(item.id)
     reacted.delete(laneOf(item)) // so that it becomes the last
-    if (!repeated.delete(item.id)) reacted.set(laneOf(item), { item, at: now() })
+    if (repeats < MOST_REPEATS) reacted.set(laneOf(item), { item, at: now(), repeats })
     if (reacted.size > REACTIONS_KEPT) reacted.delete(reacted.keys().next().value!)
   }
 
-  /** Sends reactions that left, and may not have arrived, once more. Answers their new ids. */
-  function reactAgain(isLost: (item: OutboxItem, at: number) => boolean): string[] {
-    const lost = [...reacted.values()].filter(({ item, at }) => isLost(item, at))
-    return lost.flatMap(({ item }) => {
+  /** Sends reactions that left, and may not have arrived, once more. `last`: and never again. */
+  function reactAgain(isLost: (item: OutboxItem, at: number) => boolean, last = false): void {
+    for (const { item, at, repeats } of reacted.values()) {
+      if (!isLost(item, at)) continue
       reacted.delete(laneOf(item))
       const isReplaced = items().some((other) => laneOf(other) === laneOf(item))
-      if (item.change?.kind !== 'reactions' || isReplaced) return []
+      if (item.change?.kind !== 'reactions' || isReplaced) continue
       const { emojis } = item.change // the first try may have arrived: it isn't taken back if this one fails
-      return outbox.change(item.to, { ...item.change, before: emojis }, item.ts, SEEN_MS)
-    })
+      const id = outbox.change(item.to, { ...item.change, before: emojis }, item.ts, SEEN_MS)
+      repeated.set(id, last ? MOST_REPEATS : repeats + 1)
+    }
   }
 
   function settleFailure(id: string, error: unknown, hasNews: boolean): void {
@@ -382,10 +387,10 @@ export function createTextOutbox(hooks: OutboxHooks) {
     noteSeen(peer: string): void {
       resume(({ to, change }) => change?.kind === 'reactions' && sameBareJid(to, peer), SEEN_MS)
       const isLate = (at: number) => now() - at < PERHAPS_LOST_MS
-      for (const id of reactAgain(({ to }, at) => sameBareJid(to, peer) && isLate(at))) repeated.add(id)
+      reactAgain(({ to }, at) => sameBareJid(to, peer) && isLate(at), true)
     },
     /** The server returned a stanza that it had taken: the reader's device never came back for it. */
-    noteReturned: (returned: string): void => void reactAgain(({ id }) => id === returned),
+    noteReturned: (returned: string): void => reactAgain(({ id }) => id === returned),
     /** The keys are loaded: wakes messages that wait for them. */
     resumeKeys(): void {
       if (items().some(({ held }) => held?.for === 'keys')) resumeTrust()
