@@ -1,5 +1,6 @@
 import { bareJid, conversationKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { platformBridge } from '@/core/platform/bridgeTypes'
 import {
   encodeRecoveryReplacement,
   encodeRecoveryRequest,
@@ -41,7 +42,6 @@ import { verifiedDevice, wasOffList } from '@/crypto/trust/deviceTrust'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { waitForLocalHistory } from '@/xmpp/history/localHistory'
-import { putStoredChat } from '@/xmpp/history/storedChats'
 
 const WAIT_MS = 20_000
 const MAX_RUNNING = 256
@@ -183,7 +183,8 @@ async function keepRequest(
       place: failed.place,
     })
   const messages = messagesWith(peer).filter((message) => !isSignalModeMessage(message))
-  return (await putStoredChat(account, conversationKey(account, peer), messages)).ok
+  const answer = await platformBridge()?.historyPut?.(account, conversationKey(account, peer), messages)
+  return answer?.ok === true
 }
 
 /** Sends a message again to the person it was for, if the user knows the device that asks. */

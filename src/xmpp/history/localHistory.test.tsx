@@ -108,36 +108,18 @@ test('a removed chat is deleted from the shell, also when it goes while the hist
   expect(shell.calls.slice(1)).toEqual([`delete ${me} ${chat}`])
 })
 
-test('of a chat of years only what changed is written, and all of it is there again', async () => {
-  const years = Array.from({ length: 9000 }, (_, n) => message(`m${n}`, n + 1))
+test('a chat of years isn’t stored anew with every text, but soon, however lively it is', async () => {
+  const years = Array.from({ length: 36_000 }, (_, n) => message(`m${n}`, n + 1))
   const shell = fakeShell({ [chat]: years })
-  const stored = () => shell.calls.splice(0).map((call) => call.split(' ').length - 2)
-  let { session, ids } = await started()
+  const { session, ids } = await started()
   await settle()
-  session().addMessage(message('new', 9001))
-  await settle(1200)
-  expect(stored()).toEqual([2000, 2000, 2000, 3001])
-
-  ;({ session, ids } = await started())
-  await settle(1200)
-  expect(ids()).toEqual([...years.map(({ id }) => id), 'new'])
-  session().deleteMessageLocal(olga, years[2500]!)
-  session().prependMessages(
-    olga,
-    Array.from({ length: 2500 }, (_, n) => message(`old${n}`, n / 5000)),
-  )
-  await settle(1200)
-  expect(stored()).toEqual([2000, 2500, 1999, 3001])
-
-  ;({ session, ids } = await started())
-  await settle(1200)
-  expect(ids()).toHaveLength(11_500)
-  expect(ids()?.slice(2498, 2502)).toEqual(['old2498', 'old2499', 'm0', 'm1'])
-  expect(ids()).not.toContain('m2500')
-  expect(stored()).toEqual([])
-  session().clearChat(olga)
-  await settle()
-  expect(shell.chats).toEqual({})
+  for (let n = 0; n < 12; n++) {
+    session().addMessage(message(`new${n}`, 40_000 + n))
+    await settle(1000)
+  }
+  expect(shell.calls.filter((call) => call.startsWith('put'))).toHaveLength(1)
+  await settle(9000)
+  expect(shell.chats[chat]).toHaveLength(ids()!.length)
 })
 
 test('signing out deletes nothing, and another account gets nothing of the former one', async () => {

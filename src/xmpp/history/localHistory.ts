@@ -15,19 +15,13 @@ import { noteWritten } from '@/core/session/noteWritten'
 import { keepCalls, readCalls } from '@/xmpp/history/callRecords'
 import { rememberChats, rememberedChats } from '@/xmpp/history/rememberedChats'
 import { lastSent } from '@/xmpp/history/sentTexts'
-import {
-  deleteStoredChat,
-  forgetStoredChats,
-  putStoredChat,
-  readStoredChats,
-  sameRecords,
-} from '@/xmpp/history/storedChats'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { readMessages } from '@/xmpp/history/storedMessage'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { type Chats, isChatOf, mergeChatLists, rememberStoredCopies } from '@/xmpp/history/mergeHistory'
 
 const HISTORY_SAVE_DELAY_MS = 1200
+const LONGEST_SAVE_DELAY_MS = 10_000
 const FIRST_RETRY_MS = 2000
 const MAX_RETRY_MS = 60_000
 /** Shells that store the history, and give it back unchanged. */
@@ -49,6 +43,9 @@ const readyListeners = signal()
 const storable = (messages: readonly ChatMessage[]): ChatMessage[] =>
   messages.filter((message) => !isSignalModeMessage(message))
 
+const sameRecords = (a: readonly ChatMessage[], b: readonly ChatMessage[]): boolean =>
+  a.length === b.length && a.every((message, place) => message === b[place])
+
 /** The chat's other person; in the chat with oneself, the account. */
 const peerOf = (account: string, chatKey: string): string =>
   chatKey.split('|').find((party) => party !== account) ?? account
@@ -57,10 +54,11 @@ const peerOf = (account: string, chatKey: string): string =>
 
 /** Answers whether the shell has stored the chat. What it refused is saved again later. */
 async function saveChat(owner: string, chatKey: string, failure: string): Promise<boolean> {
+  const bridge = platformBridge()
   const messages = useSession.getState().messages[chatKey]
-  if (!messages || !platformBridge()?.historyPut) return true
+  if (!messages || !bridge?.historyPut) return true
   try {
-    const answer = await putStoredChat(owner, chatKey, storable(messages))
+    const answer = await bridge.historyPut(owner, chatKey, storable(messages))
     if (answer.ok) return true
     log.warn('history', failure, { chatKey, error: answer.error })
   } catch (error) {
@@ -71,8 +69,18 @@ async function saveChat(owner: string, chatKey: string, failure: string): Promis
   return false
 }
 
-function scheduleChatHistorySave(owner: string, chatKey: string, delay = HISTORY_SAVE_DELAY_MS) {
+/**
+ * The shell stores a chat as a whole. A year of a family's group has 36,000 texts, and holds the page up for a third of a
+ * second each time: it isn't stored anew with every text.
+ */
+function saveDelay(chatKey: string): number {
+  const count = useSession.getState().messages[chatKey]?.length ?? 0
+  return Math.min(Math.max(HISTORY_SAVE_DELAY_MS, count / 4), LONGEST_SAVE_DELAY_MS)
+}
+
+function scheduleChatHistorySave(owner: string, chatKey: string, delay = saveDelay(chatKey)) {
   if (!platformBridge()?.historyPut) return
+  if (delay > HISTORY_SAVE_DELAY_MS && pendingHistorySaves.has(chatKey)) return // or a lively one would never be
   clearTimeout(pendingHistorySaves.get(chatKey))
   const save = () => {
     pendingHistorySaves.delete(chatKey)
@@ -88,12 +96,12 @@ function cancelPendingSaves(): string[] {
   return chatKeys
 }
 
-function dropChat(owner: string, chatKey: string) {
+function deleteStoredChat(owner: string, chatKey: string) {
   clearTimeout(pendingHistorySaves.get(chatKey))
   pendingHistorySaves.delete(chatKey)
-  deleteStoredChat(owner, chatKey).catch((error: unknown) =>
-    log.warn('history', 'delete failed', { chatKey, error: errorText(error) }),
-  )
+  platformBridge()
+    ?.historyDelete?.(owner, chatKey)
+    .catch((error: unknown) => log.warn('history', 'delete failed', { chatKey, error: errorText(error) }))
 }
 
 /**
@@ -127,6 +135,13 @@ export async function flushLocalHistoryInTurn(): Promise<boolean> {
 // Loading
 
 const isCurrent = (owner: string, load: number) => load === loadNumber && owner === localHistoryOwner
+
+/** Everything stored for the account. Rejects when it can't be read. */
+async function readStoredChats(owner: string): Promise<Chats> {
+  const answer = await platformBridge()?.historyGetAll?.(owner)
+  if (answer && !answer.ok) throw new Error(answer.error ?? 'history not readable')
+  return Object.fromEntries(Object.entries(answer?.chats ?? {}).map(([chatKey, list]) => [chatKey, readMessages(list)]))
+}
 
 /** Tries until the answer comes or the account changes. */
 async function readUntilLoaded(owner: string, load: number): Promise<Chats | undefined> {
@@ -208,7 +223,7 @@ async function loadLocalHistory(owner: string) {
   }
   const stored = await readUntilLoaded(owner, load)
   if (!stored || !isCurrent(owner, load)) return
-  for (const chatKey of removedWhileLoading) dropChat(owner, chatKey)
+  for (const chatKey of removedWhileLoading) deleteStoredChat(owner, chatKey)
   takeStoredChats(owner, withoutRemoved(stored))
   const lists = Object.values(stored).filter((list) => list.length > 0)
   log.info('history', 'local bulk load', {
@@ -231,7 +246,6 @@ function syncLocalHistory() {
     localHistoryReady = false
     removedWhileLoading.clear()
     cancelPendingSaves()
-    forgetStoredChats()
     if (owner) void loadLocalHistory(owner)
     return
   }
@@ -247,7 +261,7 @@ function syncLocalHistory() {
   if (!localHistoryReady) return
   for (const [chatKey, list] of Object.entries(messages))
     if (list !== before[chatKey]) scheduleChatHistorySave(owner, chatKey)
-  for (const chatKey of removed) dropChat(owner, chatKey)
+  for (const chatKey of removed) deleteStoredChat(owner, chatKey)
 }
 
 /** From now on, saves the current account's chats in the shell. */
