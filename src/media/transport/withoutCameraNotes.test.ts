@@ -75,3 +75,11 @@ test.each<[string, given: number[], left: number[]]>([
   ['another file', bytes('GPS'), bytes('GPS')],
   ['a text about a place', bytes('The free GPS(55.7558,37.6173)'), bytes('The free GPS(55.7558,37.6173)')],
 ])('%s keeps its picture', async (_, given, left) => expect(await clean(given)).toEqual(left))
+
+test('a picture of too many pieces isn’t taken apart, and loses the place all the same', async () => {
+  const piece = new Uint8Array(pngPiece('tEXt', bytes('GPS(55.7558,37.6173)')))
+  const picture = new Blob([new Uint8Array(pngHead), ...Array<Uint8Array<ArrayBuffer>>(100_001).fill(piece)])
+  const left = await withoutCameraNotes(picture)
+  expect(left.size).toBe(picture.size)
+  expect(await left.text()).not.toContain('55.7558')
+})

@@ -41,6 +41,9 @@ function nextMarker(bytes: Bytes, from: number): number {
   return bytes.length
 }
 
+/** In the place of a piece that is left out. */
+const NOTHING = new Uint8Array()
+
 function* jpegPieces(bytes: Bytes): Generator<Bytes> {
   const view = viewOf(bytes)
   yield bytes.subarray(0, 2)
@@ -53,7 +56,7 @@ function* jpegPieces(bytes: Bytes): Generator<Bytes> {
     const piece = bytes.subarray(at, marker === 0xda ? next : end)
     const isNote = marker === 0xfe || (marker > 0xe0 && marker < 0xf0 && marker !== 0xee)
     if (!isNote || textAt(piece, 4, 11) === 'ICC_PROFILE') yield piece
-    else if (textAt(piece, 4, 4) === 'Exif') yield noteOfHolding(heldAs(piece.subarray(10)))
+    else yield textAt(piece, 4, 4) === 'Exif' ? noteOfHolding(heldAs(piece.subarray(10))) : NOTHING
   }
 }
 
@@ -65,7 +68,7 @@ function* pngPieces(bytes: Bytes): Generator<Bytes> {
   for (let at = 8, end: number, kind = ''; kind !== 'IEND' && at < bytes.length; at = end) {
     end = at + 12 + view.getUint32(at)
     kind = textAt(bytes, at + 4, 4)
-    if (!PNG_NOTES.includes(kind)) yield bytes.subarray(at, end)
+    yield PNG_NOTES.includes(kind) ? NOTHING : bytes.subarray(at, end)
   }
 }
 
@@ -87,6 +90,9 @@ const FORMATS: readonly [begins: RegExp, pieces: (bytes: Bytes) => Iterable<Byte
   [/^\x89PNG/, pngPieces],
   [/^RIFF.{4}WEBP/s, webpPieces],
 ]
+
+/** The largest drawings have a third of that. Who makes a picture of more pieces wants them to use up the memory. */
+const MOST_PIECES = 100_000
 
 /** Films and raw photos: in boxes, or with tables. A text may begin with "The free". */
 const BOXES = /^(?:.{4}(?:ftyp|mdat)|\0.{3}(?:moov|wide|free|skip|pnot))/s
@@ -118,7 +124,9 @@ export async function withoutCameraNotes(file: Blob): Promise<Blob> {
   if (!pieces) return file
   const bytes = new Uint8Array(await file.arrayBuffer())
   try {
-    return new Blob([...pieces(bytes)], { type: file.type })
+    const left: Bytes[] = []
+    for (const piece of pieces(bytes)) if (left.push(piece) > MOST_PIECES) throw new RangeError('too many pieces')
+    return new Blob(left, { type: file.type })
   } catch {
     return blankWhole(file) // it is damaged
   }
