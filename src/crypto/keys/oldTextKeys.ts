@@ -15,6 +15,8 @@ const TOGETHER = 1000
 
 const openDatabase = keptDatabase('tremzorchat-text-keys', (database) => database.createObjectStore('keys'))
 
+const read = perAccount((): { keys?: Promise<ReadonlyMap<string, unknown>> } => ({}))
+
 /** Followed by a number, and the address of the last key. */
 const ofAccount = (account: string) => IDBKeyRange.bound([account], [account, []])
 
@@ -28,15 +30,15 @@ export async function keepTextKeys(account: string, { keycache, keycacheOrder }:
   const keys = keycache as Readonly<Record<string, unknown>>
   const sealed = await sealSnapshot(account, Object.fromEntries(fresh.map((address) => [address, keys[address]])))
   if (sealed) await database.put('keys', sealed, [account, written.length, fresh.at(-1)!])
+  read().keys = undefined
 }
 
 async function readAll(account: string): Promise<ReadonlyMap<string, unknown>> {
   const sealed = (await (await openDatabase()).getAll('keys', ofAccount(account))) as SealedOmemoSnapshot[]
-  const opened = await Promise.all(sealed.map((keys) => openSnapshot(account, keys)))
+  // One of them may be damaged.
+  const opened = await Promise.all(sealed.map((keys) => openSnapshot(account, keys).catch(() => undefined)))
   return new Map(opened.flatMap((keys) => Object.entries(keys ?? {})))
 }
-
-const read = perAccount((): { keys?: Promise<ReadonlyMap<string, unknown>> } => ({}))
 
 export async function oldTextKey(account: string, address: string): Promise<CachedPayloadKey | null> {
   const state = read()
