@@ -208,7 +208,12 @@ test('a group whose server was set back isn’t read from its beginning, but all
   const start = Date.parse(archive.stampOf(0))
   archive.stampOf = (n) => new Date(start + (n < 2400 ? n : n + 3600) * 1000).toISOString()
   say(3001, 3300)
-  await readMissedRoomMessages(room)
+  const own = { id: 'own', from: anna, to: room, body: 'own', mine: true, mucNick: 'anna' }
+  useSession.getState().addMessage({ ...own, ts: Date.parse(archive.stampOf(2700)), receipt: 'sending' })
+  const reading = readMissedRoomMessages(room)
+  const left = { receipt: undefined, stanzaIds: [{ by: room, id: '10000' }] }
+  useSession.getState().patchOwnMessage('own', left) // the answer doesn't have it
+  await reading
   expect(messagesWith(room).filter(({ body }) => Number(body) > 3000)).toHaveLength(300)
   expect(archive.pages).toBeLessThan(12)
 })

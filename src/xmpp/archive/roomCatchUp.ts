@@ -175,15 +175,15 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   let beforePlace: number | undefined
   let newest: string | undefined
   /** What leaves meanwhile may be missing in the answer. */
-  const before = new Set(messagesWith(room).map(({ id }) => id))
+  const before = new Set(messagesWith(room).map((message) => assignedId(message, room)))
   const read = new Set<string>()
   /** What the archive had before, and no longer has among the entries that were read. */
   const lost = () => {
-    const isLost = (message: ChatMessage) =>
-      before.has(message.id) &&
-      assignedId(message, room) !== undefined &&
-      placeOf(message) > (beforePlace ?? Infinity) &&
-      !messageIds(message).some((id) => read.has(id))
+    const isLost = (message: ChatMessage) => {
+      const entry = assignedId(message, room)
+      const isRead = placeOf(message) <= (beforePlace ?? Infinity) || messageIds(message).some((id) => read.has(id))
+      return entry !== undefined && before.has(entry) && !isRead
+    }
     return messagesWith(room).filter(isLost)
   }
   let isSetBack = false
