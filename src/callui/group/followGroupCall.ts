@@ -6,6 +6,7 @@ import { useCallScreens } from '@/callui/callScreens'
 import { GroupCallOverlay } from '@/callui/group/GroupCallOverlay'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { VoicePlayer } from '@/callui/voicePlayer'
+import { VoiceOwnerTimeout } from '@/calls/voice/voiceOwnership'
 import { isCabinRoom } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { findContact } from '@/core/session/contactList'
@@ -80,10 +81,12 @@ export async function enterGroupCall(room: string, wish = new AbortController().
   try {
     while (!wish.aborted) {
       const { sameConnection } = captureSession()
-      const isBroken = () => !sameConnection() || useSession.getState().conn !== 'online'
+      let isUnheard = false // the line may be dead for half a minute before anybody notices
+      const isBroken = () => isUnheard || !sameConnection() || useSession.getState().conn !== 'online'
       const { cabinMicMuted, cabinPtt } = useSettings.getState()
       joining = true
       await voice.join(room, { startMuted: cabinMicMuted || cabinPtt }).catch((error: unknown) => {
+        isUnheard = error instanceof VoiceOwnerTimeout
         if (!isBroken() && !wish.aborted) throw error
       })
       joining = false

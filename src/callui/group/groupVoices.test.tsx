@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
+import { VoiceOwnerTimeout } from '@/calls/voice/voiceOwnership'
 import { enterGroupCall, playVoices, WISH_MS } from '@/callui/group/followGroupCall'
 import { groupCallPeople } from '@/callui/group/groupCallPeople'
 import { useSession } from '@/core/session/sessionStore'
@@ -93,6 +94,14 @@ describe('a line that breaks while somebody enters a group’s call', () => {
     const { entering } = await enter(others)
     await backIn(others)
     await entering
+    expect(join).toHaveBeenCalledTimes(2)
+  })
+
+  test('is waited for also when nobody has noticed yet that it is dead', async () => {
+    await backIn(['Борис'])
+    join.mockReset()
+    join.mockRejectedValueOnce(new VoiceOwnerTimeout()).mockResolvedValue()
+    await enterGroupCall(room)
     expect(join).toHaveBeenCalledTimes(2)
   })
 
