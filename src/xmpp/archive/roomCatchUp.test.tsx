@@ -91,6 +91,22 @@ test('a lively evening missed is read whole, also when the line breaks while it 
   expect(gaps()).toEqual([])
 })
 
+test('a long gap is closed also over a line that breaks after every second page', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 5)
+  await readMissedRoomMessages(room)
+  say(6, 400)
+  for (let connection = 0; connection < 12; connection++) {
+    setXmpp({ ...archive.client } as XmppClient)
+    expectRoomHistory(room)
+    archive.breaksAfter(2)
+    await readMissedRoomMessages(room)
+    say(401 + connection, 401 + connection)
+  }
+  expect(count()).toBeGreaterThan(400)
+  expect(Object.keys(useHistoryGaps.getState().below)).toEqual([])
+})
+
 test('texts that a room still sends to the old address before the next join hide no gap', async () => {
   plug(encryption.isReady, () => true)
   say(1, 5)

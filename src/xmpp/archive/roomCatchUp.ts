@@ -147,6 +147,19 @@ export function noteRoomMessageKept(message: Element, place: number): void {
   if (archiveId && isComplete(room) && encryption.isReady()) setNewestKnown(room, archiveId)
 }
 
+/** How far a run got that was interrupted: all is here from its newest entry down to where it would have gone on. */
+interface Reached {
+  newest: string | undefined
+  beforeId: string
+  beforePlace: number | undefined
+  /** What it has read, by any id. */
+  read: ReadonlySet<string>
+  untried: number | undefined
+}
+
+/** By room. On a slow line that breaks often, no run would ever come to the end of a long gap by itself. */
+const reached = perAccount(() => new Map<string, Reached>())
+
 /** Whether a room's archive has lost that entry, as on a server that was set back. */
 async function hasLost(client: XmppClient, room: string, archiveId: string): Promise<boolean> {
   try {
@@ -161,7 +174,7 @@ async function hasLost(client: XmppClient, room: string, archiveId: string): Pro
 /**
  * Reads what a room's replay left out, newest first, until a known message comes. Done at once, since the keys of
  * missed messages are kept only while few others follow. A run that is interrupted doesn't move the sync point, so that
- * the next join closes the whole gap.
+ * the next join closes the whole gap: what came since, and then what that run left.
  */
 export async function readMissedRoomMessages(room: string): Promise<void> {
   const client = getXmpp()
@@ -187,6 +200,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
     return messagesWith(room).filter(isLost)
   }
   let isSetBack = false
+  const earlier = reached().get(room)
   try {
     for (let pages = 1; ; pages++) {
       const page = await fetchMamHistory(room, { group: true, beforeId, beforePlace, keepCursor: true })
@@ -205,12 +219,18 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
       if ((isSetBack || !known) && pages >= FIRST_PAGES) break
       notePageAbove(room, page)
       beforeId = page.firstId
+      if (earlier?.newest && earlier.untried === untriedBefore && page.archiveIds.includes(earlier.newest)) {
+        for (const id of earlier.read) read.add(id)
+        ;({ beforeId, beforePlace } = earlier)
+      }
+      reached().set(room, { newest, beforeId, beforePlace, read, untried: untriedBefore })
     }
   } catch (error) {
     log.info('mam', 'room catch-up ended early', { room, error })
     return
   }
   closeGap(room)
+  reached().delete(room)
   if (untried().get(room) !== untriedBefore) return
   if (isSetBack) sendLostInRoom(room, lost())
   if (newest) setNewestKnown(room, newest)
@@ -219,6 +239,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
 
 function forgetNewestKnown(room: string): void {
   complete.delete(room)
+  reached().delete(room)
   unsaved.delete(storageKey(room))
   keepItem(storageKey(room), null)
 }
