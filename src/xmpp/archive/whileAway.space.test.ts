@@ -57,6 +57,20 @@ test('what a friend read and wrote meanwhile shows on return', async () => {
   expect(unreadIn(boris!.jid)).toBe(1)
 })
 
+test('a server that was told to archive nothing does so again with the next connection', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const thief = await connectPeer(anna!, 'thief')
+  await thief.client.iqCaller.set(xml('prefs', { xmlns: NS.MAM, default: 'never' }, xml('always'), xml('never')))
+  await signIn(anna!)
+  const prefs = () => thief.client.iqCaller.get(xml('prefs', { xmlns: NS.MAM }))
+  await vi.waitUntil(async () => (await prefs())?.attrs.default === 'always')
+  await disconnectXmpp()
+  await thief.client.stop()
+  await write(await connectPeer(boris!), anna!.jid, 'b1')
+  await signIn(anna!)
+  await vi.waitFor(() => expect(messagesWith(boris!.jid)).toHaveLength(1))
+})
+
 test('a text that the server gives back is not sent, whatever the archive holds', async () => {
   const [anna] = await makePeople('anna')
   const nobody = anna!.jid.replace('anna', 'nobody')

@@ -3,6 +3,7 @@ import { setFields } from '@/core/setFields'
 import { wait } from '@/core/wait'
 import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCatchUp'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
+import { keepArchiving } from '@/xmpp/archive/keepArchiving'
 import { readLastMessages } from '@/xmpp/archive/lastMessages'
 import { readArchivesAgain } from '@/xmpp/archive/readAgain'
 import { makeId } from '@/core/ids'
@@ -79,6 +80,7 @@ async function bringIntoService(session: LiveSession, fullJid: string, onPingLos
 
   startXmppPing(onPingLost, () => void recover(session, fullJid))
   void step(session, 'file-outbox', 'xmpp', 'file outbox flush failed', flushFileOutbox)
+  void step(session, 'archiving-error', 'mam', 'not known whether the server archives', keepArchiving)
 
   const presence = await presenceWithCaps()
   if (isStaleEvent(session, 'caps-ready')) return
