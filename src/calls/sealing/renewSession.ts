@@ -1,12 +1,15 @@
 import { getDecryptFailHint } from '@/crypto/manager/decryptMessage'
 import { maybeAutoRepair } from '@/crypto/manager/omemoManager'
+import { DEVICE_APPROVAL } from '@/xmpp/ports'
 import { isKnownPerson } from '@/xmpp/roster/knownPeople'
 
 /**
  * Renews the session with somebody whose signal didn't open, as after a restored backup. Texts that don't open do so
- * themselves, but some people only call. False when nothing was renewed, or it opened and was refused for what it said.
+ * themselves, but some people only call. False when nothing was renewed: it opened and was refused for what it said, or
+ * its device waits for the user's word, which no new session would replace.
  */
 export async function renewSession(peer: string, room?: string): Promise<boolean> {
-  if (getDecryptFailHint(peer) === null || !isKnownPerson(peer, room)) return false
+  const hint = getDecryptFailHint(peer)
+  if (hint === null || hint.startsWith(DEVICE_APPROVAL) || !isKnownPerson(peer, room)) return false
   return (await maybeAutoRepair(peer))?.ok === true
 }
