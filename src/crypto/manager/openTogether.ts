@@ -2,7 +2,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { oldTextKey } from '@/crypto/keys/oldTextKeys'
-import { type KeyBatch, workerBatch } from '@/crypto/keys/workerOperations'
+import { type KeyBatch, workerBatch, workerGetCachedPayloadKey } from '@/crypto/keys/workerOperations'
 import { expectNewPins, hydratePeerIdentityPins } from '@/crypto/manager/deviceLists'
 import { captureReceiveOperation, omemo, type ReceiveCapture } from '@/crypto/manager/managerState'
 import { notePreKeyUsed } from '@/crypto/manager/ownDevices'
@@ -54,10 +54,13 @@ export async function openTogether(messages: readonly Element[], wereRead = fals
 async function openAll(messages: readonly Element[], deviceId: number, wereRead: boolean): Promise<void> {
   const capture = captureReceiveOperation(deviceId)
   const { account } = capture
+  // Most are in the worker's cache, and the old keys of years take a phone a second to read.
+  const hasKey = async (address: string) =>
+    ((await workerGetCachedPayloadKey(account, address)) ?? (await oldTextKey(account, address))) !== null
   const found = await Promise.all(
     messages.map(async (message) => {
       const one = await readClosed(message, account, deviceId)
-      return one && wereRead && (await oldTextKey(account, one.cacheAddress)) ? null : one
+      return one && wereRead && (await hasKey(one.cacheAddress)) ? null : one
     }),
   )
   const closed = found.filter((message) => message !== null)
