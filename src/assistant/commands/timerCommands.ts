@@ -47,21 +47,15 @@ const TIME_OF_DAY = /(?:^| )(?:в|к|до|с|после)$/iu
 function nameBefore(rest: string): { name: string; duration: string } | undefined {
   const words = rest.split(' ')
   const from = words.findIndex((word) => /^[0-9]|^пол/iu.test(word) || parseRussianNumber(word) !== null)
-  const [name, duration] = [
-    words
-      .slice(0, from)
-      .join(' ')
-      .replace(/ через$/iu, ''),
-    words.slice(from).join(' '),
-  ]
+  const [name, duration] = [words.slice(0, from).join(' '), words.slice(from).join(' ')]
   const isName = from > 0 && !NUMERAL.test(name) && !TIME_OF_DAY.test(name)
   return isName && parseDuration(duration) > 0 ? { name, duration } : undefined
 }
 
-/** "чай на 5 минут", "чай 5 минут", "на 5 минут", "через 5 минут" or "5 минут под названием чай". */
+/** "чай на 5 минут" or "через", "чай 5 минут", "на 5 минут" or "5 минут под названием чай". */
 function splitStart(rest: string): { name: string; duration: string } {
-  if (!/^на(?: |$)/iu.test(rest)) {
-    const named = /^(«.*?»|".*?") на (.*)$/iu.exec(rest) ?? /^(.*?) на (.*)$/iu.exec(rest)
+  if (!/^(?:на|через)(?: |$)/iu.test(rest)) {
+    const named = /^(«.*?»|".*?") (?:на|через) (.*)$/iu.exec(rest) ?? /^(.*?) (?:на|через) (.*)$/iu.exec(rest)
     if (named) return { name: named[1]!, duration: named[2]! }
   }
   const duration = rest.replace(/^(?:на|через)(?: |$)/iu, '')
