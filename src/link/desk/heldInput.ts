@@ -25,11 +25,11 @@ export function passInput(input: LinkInput): void {
     if (input.down) held.set(name, { ...input, down: false })
     else if (!held.delete(name)) return
   } else if (input.op === 'click') {
-    lastClick = { x: input.x, y: input.y, at: performance.now() }
     const goesDown = input.b % 2 === 1
     const name = `button ${goesDown ? input.b : input.b - 1}`
     if (goesDown) held.set(name, { ...input, b: input.b + 1 })
     else if (!held.delete(name)) return
+    if (input.b <= 2) lastClick = { x: input.x, y: input.y, at: performance.now() }
   } else if (input.op === 'move') {
     const { x, y } = input
     for (const [name, release] of held) if (release.op === 'click') held.set(name, { ...release, x, y })

@@ -263,6 +263,7 @@ describe('by password', () => {
     await reaches(boris, { phase: 'in', peer: anna.jid })
     boris.acceptLinkRequest({ control: false })
     await reaches(anna, { phase: 'up' })
+    boris.passInput({ op: 'click', x: 900, y: 120, b: 4 }) // lets go of nothing, so that he sees nothing of it
     boris.stopVisitor(press) // she would be back with one press
     await reaches(anna, { phase: 'idle' })
     await enter()
