@@ -234,6 +234,41 @@ test('a group whose server was set back isn’t read from its beginning, but all
   expect(archive.pages).toBeLessThan(12)
 })
 
+test('whoever was away for longer than the archive keeps texts gets all that it still has', async () => {
+  plug(encryption.isReady, () => true)
+  const old = { id: 'old', from: room, to: room, body: 'old', ts: 1, place: PLACE_STEP, mine: false, mucNick: 'boris' }
+  useSession.getState().addMessage({ ...old, stanzaIds: [{ by: room, id: '9999' }] })
+  localStorage.setItem(`tremzorchat-room-sync:${anna}:${room}`, '9999')
+  say(1, 1500)
+  await readMissedRoomMessages(room)
+  expect(count()).toBe(1501)
+})
+
+test('a gap closes also where the archive has deleted its rest since the line broke', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 5)
+  await readMissedRoomMessages(room)
+  say(6, 400)
+  const request = archive.client.iqCaller.request.bind(archive.client.iqCaller)
+  archive.breaksAfter(2)
+  const gone = Object.assign(new Error('unknown'), { condition: 'item-not-found' })
+  for (let connection = 0; connection < 3; connection++) {
+    setXmpp({ ...archive.client } as XmppClient)
+    expectRoomHistory(room)
+    await readMissedRoomMessages(room)
+    archive.client.iqCaller.request = async (iq) => {
+      const before = iq.getChild('query')?.getChild('set')?.getChildText('before')
+      if (before === '320') throw gone
+      const answer = await request(iq)
+      if (before === '360') answer.getChild('fin')!.attrs.complete = 'true'
+      return answer
+    }
+  }
+  const { pages } = archive
+  await readMissedRoomMessages(room)
+  expect(archive.pages).toBe(pages) // it is read
+})
+
 test('the archive is left alone when the replay reaches what is known', async () => {
   plug(encryption.isReady, () => true)
   say(1, 5)

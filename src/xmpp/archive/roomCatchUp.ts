@@ -215,8 +215,8 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
         isSetBack ||= page.complete || (await hasLost(client, room, known))
       if (page.complete || !page.firstId || page.firstId === beforeId) break
       // What was said before the lost day is here already: all would read years of it at once, for nothing.
-      if (isSetBack && lost().length > 0) break
-      if ((isSetBack || !known) && pages >= FIRST_PAGES) break
+      if (isSetBack && (lost().length > 0 || (page.messages.length > 0 && page.added.length === 0))) break
+      if (!known && pages >= FIRST_PAGES) break
       notePageAbove(room, page)
       beforeId = page.firstId
       if (earlier?.newest && earlier.untried === untriedBefore && page.archiveIds.includes(earlier.newest)) {
@@ -227,6 +227,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
     }
   } catch (error) {
     log.info('mam', 'room catch-up ended early', { room, error })
+    if (conditionOf(error)) reached().delete(room) // the archive has deleted the rest
     return
   }
   closeGap(room)
