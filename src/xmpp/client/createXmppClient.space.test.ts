@@ -61,6 +61,18 @@ test('what is sent while signing in is refused, and the sign-in goes on', async 
   await Promise.all([client.start(), expect(typing).rejects.toThrow('Not connected')])
 })
 
+test('an answer that was lost isn’t awaited for as long as others talk', async () => {
+  const [anna] = await makePeople('anna')
+  const client = clientOf(anna!.name, anna!.password)
+  const take = client._onData.bind(client)
+  client._onData = (data) => data.includes('lost') || take(data)
+  await client.start()
+  const talk = setInterval(() => void client.send(xml('message', { to: anna!.jid })), 100)
+  onTestFinished(() => clearInterval(talk))
+  const question = xml('iq', { type: 'get', id: 'lost' }, xml('query', { xmlns: 'jabber:iq:roster' }))
+  await expect(client.iqCaller.request(question, 1000)).rejects.toMatchObject({ name: 'TimeoutError' })
+})
+
 test('a start fails when the socket closes before the session is online', async () => {
   const [anna] = await makePeople('anna')
   const client = clientOf(anna!.name, anna!.password)

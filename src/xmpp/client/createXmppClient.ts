@@ -6,6 +6,7 @@ import streamFeatures, { type StreamFeatures } from '@xmpp/stream-features'
 import streamManagement, { type StreamManagement } from '@xmpp/stream-management'
 import websocket from '@xmpp/websocket'
 import { bareJid, jidResource } from '@/core/jid'
+import { NS } from '@/core/namespaces'
 import { TookTooLong } from '@/core/withTimeout'
 import { refuseOversized } from '@/xmpp/client/frameSize'
 import { noteHeardFrom, onSilence } from '@/xmpp/client/onSilence'
@@ -115,17 +116,19 @@ function refuseEarlyStanzas(entity: Client): void {
   entity.send = (element) => (isEarly(element) ? Promise.reject(new Error('Not connected')) : send(element))
 }
 
-/** Even 64 kbit/s bring 5 MB by then. Without an end, a lost answer would be awaited for a whole evening of music. */
+/** Even 64 kbit/s bring 5 MB by then. */
 const LONGEST_ANSWER_MS = 10 * 60_000
 
 /** Another device, or another server, that doesn't answer has nothing to do with this one's line. */
 function waitWhileHeard(entity: Client, caller: IqCaller, domain: string): void {
   const request = caller.request.bind(caller)
   const isOwnServer = (to = domain) => !jidResource(to) && `.${bareJid(to).split('@').at(-1)}`.endsWith(`.${domain}`)
+  const ping = () => request(xml('iq', { type: 'get', to: domain }, xml('ping', { xmlns: NS.PING })), LONGEST_ANSWER_MS)
   caller.request = (iq, patience = STEP_TIMEOUT_MS) => {
     if (!isOwnServer(iq.attrs.to)) return request(iq, patience)
     return new Promise((resolve, reject) => {
-      const stop = onSilence(entity, patience, () => reject(new TookTooLong('No answer')))
+      const giveUp = () => reject(new TookTooLong('No answer'))
+      const stop = onSilence(entity, patience, giveUp, ping)
       request(iq, LONGEST_ANSWER_MS).then(resolve, reject).finally(stop)
     })
   }

@@ -51,7 +51,7 @@ async function writeAndWait(client: XmppClient, stanza: Element): Promise<void> 
       if (acknowledged === stanza) settle(resolve)
     }
     const onLost = () => settle(() => reject(new DeliveryUnconfirmed()))
-    const stop = onSilence(client, CONFIRM_MS, onLost)
+    const stop = onSilence(client, CONFIRM_MS, onLost, () => pingAfter(client, client.jid?.domain ?? ''))
     streamManagement.on('ack', onAck)
     client.on('disconnect', onLost)
     client
