@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { hasClockMoved, isServerTimeKnown, noteServerTime, readClocks, serverNow } from '@/core/serverTime'
+import { hasClockMoved, isServerTimeKnown, noteServerTime, readClocks, serverNow, steadyNow } from '@/core/serverTime'
 
 const noon = Date.UTC(2026, 0, 15, 12)
 beforeEach(() => void vi.useFakeTimers({ now: noon }))
@@ -29,4 +29,13 @@ test('notices that the clock was set', () => {
   expect(hasClockMoved()).toBe(false)
   vi.setSystemTime(Date.now() - 60_000)
   expect(hasClockMoved()).toBe(true)
+})
+
+test('a pause ends in time, whether the clock is set back or the device sleeps, when only the clock goes on', () => {
+  const began = steadyNow()
+  vi.setSystemTime(Date.now() - 3 * 3_600_000)
+  vi.advanceTimersByTime(60_000)
+  expect(steadyNow() - began).toBe(60_000)
+  vi.setSystemTime(Date.now() + 3_600_000)
+  expect(steadyNow() - began).toBe(3_660_000)
 })

@@ -3,7 +3,7 @@ import { setFields } from '@/core/setFields'
 
 /*
  * The server's time, for whatever is compared with times that the server or another device gave. What a device
- * compares with itself alone goes by `Date.now()`, and a pause by `performance.now()`: the clock may be set meanwhile.
+ * compares with itself alone goes by `Date.now()`, and a pause between two tries by `steadyNow()`.
  */
 
 /** The answer has whole seconds, and a clock that people set is seldom better. */
@@ -19,6 +19,21 @@ export interface ClockReading {
   monotonic: number
 }
 export const readClocks = (): ClockReading => ({ local: Date.now(), monotonic: performance.now() })
+
+let seen = readClocks()
+let lost = 0
+
+/**
+ * `Date.now()`, but a clock that is set back doesn't take it along. `performance.now()` stands still while a phone or a
+ * laptop sleeps: a pause of an hour could last for days.
+ */
+export function steadyNow(): number {
+  const now = readClocks()
+  const missing = now.monotonic - seen.monotonic - (now.local - seen.local)
+  if (missing > TOLERANCE_MS) lost += missing
+  seen = now
+  return now.local + lost
+}
 
 const state = perAccount((): { difference: number; answered: ClockReading | null } => ({
   difference: 0,

@@ -4,6 +4,7 @@ import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { holdPage } from '@/core/pageHolds'
+import { steadyNow } from '@/core/serverTime'
 import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import {
@@ -40,7 +41,7 @@ export interface OutboxFile extends WaitingFile {
   spent: number
   /** Why it hasn't left; empty while its first try lasts. */
   error: string
-  /** When it may be tried again, by `performance.now()`: the clock may be set meanwhile. */
+  /** When it may be tried again, by `steadyNow()`. */
   nextAt: number
   /** The user is asked whether it shall go directly to the other device. The reason, if there is one. */
   offered?: string
@@ -191,7 +192,7 @@ function noteFailure(file: OutboxFile, error: unknown): string {
   }
   const attempts = file.attempts + 1
   const spent = file.spent + (error instanceof ServiceAway ? 0 : file.file.size)
-  change(messageId, { attempts, spent, nextAt: performance.now() + pauseMs(file, attempts, spent) })
+  change(messageId, { attempts, spent, nextAt: steadyNow() + pauseMs(file, attempts, spent) })
   noteWaiting(file, message)
   if (attempts === 1) void tellWaiting(message)
   log.warn('upload', 'outbox retry later', { messageId, attempts, error })
@@ -256,8 +257,7 @@ const isWaiting = (owner: string) => (file: OutboxFile) =>
   file.owner === owner && !file.held && !file.lent && !inHand.has(file.messageId) && mayEnter(file)
 
 /** Only a large one that must be uploaded again minds its pause while others go. */
-const isDue = (file: OutboxFile) =>
-  !isLarge(file) || Boolean(linkOf(file.messageId)) || file.nextAt <= performance.now()
+const isDue = (file: OutboxFile) => !isLarge(file) || Boolean(linkOf(file.messageId)) || file.nextAt <= steadyNow()
 
 async function sendWaiting(owner: string, large: boolean): Promise<void> {
   const pass = `${owner} ${large}`
@@ -288,7 +288,7 @@ function planNext(owner: string): void {
   const waiting = allFiles().filter(isWaiting(owner))
   if (waiting.length === 0 || !isOnline(owner)) return
   heldBack ||= !encryption.canEncrypt()
-  const pause = Math.min(...waiting.map(({ nextAt }) => nextAt)) - performance.now()
+  const pause = Math.min(...waiting.map(({ nextAt }) => nextAt)) - steadyNow()
   retryTimer = setTimeout(() => void flushFileOutbox(), Math.max(pause, retryDelayMs(1, Math.random())))
 }
 

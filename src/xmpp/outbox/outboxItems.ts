@@ -36,7 +36,7 @@ export interface OutboxItem {
   replyTo?: ReplyTarget
   /** Failed attempts counted so far. */
   attempts: number
-  /** By `performance.now()`; infinity once the item has failed, or while another tab is to send it. */
+  /** By `steadyNow()`; infinity once the item has failed, or while another tab is to send it. */
   nextAt: number
   failed?: boolean
   /** The last failure was one of encryption. */

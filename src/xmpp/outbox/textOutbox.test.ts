@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { HIDDEN_BODY_PREFIXES } from '@/core/protocol/hiddenBody'
+import { steadyNow } from '@/core/serverTime'
 import {
   ConnectionChanged,
   DeliveryUnconfirmed,
@@ -211,7 +212,7 @@ test('a dropped line costs no attempt, an unconfirmed stanza does and stays firs
   expect(outbox.items()).toMatchObject([{ attempts: 0 }])
   state.online = true
   await outbox.flush()
-  expect(outbox.items()).toMatchObject([{ attempts: 1, nextAt: performance.now() }])
+  expect(outbox.items()).toMatchObject([{ attempts: 1, nextAt: steadyNow() }])
 })
 
 test('a text parked for trust goes out after the decision, also one that came meanwhile', async () => {

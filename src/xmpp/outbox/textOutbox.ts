@@ -1,5 +1,6 @@
 import { makeId } from '@/core/ids'
 import { bareJid, sameBareJid } from '@/core/jid'
+import { steadyNow } from '@/core/serverTime'
 import { isRoomJid } from '@/core/session/contactOf'
 import { StanzaTooLarge } from '@/xmpp/client/frameSize'
 import { afterFailure } from '@/xmpp/outbox/afterFailure'
@@ -101,7 +102,7 @@ export function requireOutbox(): TextOutbox {
 
 /** The persistent queue of one account's outgoing messages. It decides when; `transmit` does the sending. */
 export function createTextOutbox(hooks: OutboxHooks) {
-  const now = () => hooks.now?.() ?? performance.now() // the clock may be set
+  const now = () => hooks.now?.() ?? steadyNow()
   const rand = () => hooks.rand?.() ?? Math.random()
   const storage = hooks.storage === undefined ? outboxStorage() : hooks.storage
   const database = hooks.database === undefined ? browserDatabase() : hooks.database
