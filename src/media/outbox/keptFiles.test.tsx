@@ -186,6 +186,7 @@ test('a film that was on its way when the program ended is told of at the next s
   const { attachments } = await import('@/xmpp/ports')
   attachments.upload.connect(() => new Promise(() => {}))
   void before.sendFiles([lost])
+  await before.signIn() // the keys came late
   await (await startProgram({ uploads: true })).signIn()
   await vi.waitFor(() => expect(document.body.textContent).toContain('«lost.webm» не ушёл'))
   expect(document.body.textContent).not.toContain('left.webm')

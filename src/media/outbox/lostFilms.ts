@@ -34,12 +34,13 @@ export function noteFilmSafe({ owner, messageId }: Pick<Film, 'owner' | 'message
   if (film) note(owner, others)
 }
 
-/** To be called after a start. `isSafe`: whether it has left all the same, or goes right now. */
-export function tellLostFilms(owner: string, isSafe: (film: Film) => boolean): void {
+/** To be called after a start, and whenever this page may send. A film that goes right now may still be lost. */
+export function tellLostFilms(owner: string, isGoing: (film: Film) => boolean, hasLeft: (film: Film) => boolean): void {
   for (const [messageId, [to = '', name = '']] of Object.entries(filmsOf(owner))) {
     const film = { owner, to, name, messageId }
+    if (isGoing(film)) continue
     noteFilmSafe(film)
-    if (!isSafe(film))
+    if (!hasLeft(film))
       showToast(`${chatName(to)}: «${name}» не ушёл – программа закрылась раньше. Отправьте файл ещё раз.`, {
         sticky: true,
       })

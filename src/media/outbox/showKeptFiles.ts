@@ -20,7 +20,7 @@ export async function showKeptFiles(owner: string): Promise<void> {
     if (!isCurrentFileOwner(owner)) return
     const isGoing = ({ to, messageId }: Pick<WaitingFile, 'to' | 'messageId'>) =>
       filesTo(to).some((file) => file.messageId === messageId)
-    tellLostFilms(owner, (film) => hasFileLeft(film) || isGoing(film))
+    tellLostFilms(owner, isGoing, hasFileLeft)
     if (files.length === 0) return
     files.filter(({ messageId }) => isStored(messageId)).forEach(show) // the rest was taken out meanwhile
     void flushFileOutbox()
