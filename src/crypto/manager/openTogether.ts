@@ -2,7 +2,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { oldTextKey } from '@/crypto/keys/oldTextKeys'
-import { type KeyBatch, workerBatch, workerGetCachedPayloadKey } from '@/crypto/keys/workerOperations'
+import { type KeyBatch, workerBatch } from '@/crypto/keys/workerOperations'
 import { expectNewPins, hydratePeerIdentityPins } from '@/crypto/manager/deviceLists'
 import { captureReceiveOperation, omemo, type ReceiveCapture } from '@/crypto/manager/managerState'
 import { notePreKeyUsed } from '@/crypto/manager/ownDevices'
@@ -54,16 +54,10 @@ export async function openTogether(messages: readonly Element[], wereRead = fals
 async function openAll(messages: readonly Element[], deviceId: number, wereRead: boolean): Promise<void> {
   const capture = captureReceiveOperation(deviceId)
   const { account } = capture
-  // Most are in the worker's cache, and the old keys of years take a phone a second to read.
-  const hasKey = async (address: string) =>
-    ((await workerGetCachedPayloadKey(account, address)) ?? (await oldTextKey(account, address))) !== null
-  const found = await Promise.all(
-    messages.map(async (message) => {
-      const one = await readClosed(message, account, deviceId)
-      return one && wereRead && (await hasKey(one.cacheAddress)) ? null : one
-    }),
-  )
-  const closed = found.filter((message) => message !== null)
+  const found = await Promise.all(messages.map((message) => readClosed(message, account, deviceId)))
+  capture.check()
+  const sealed = found.filter((message) => message !== null)
+  const closed = wereRead ? await withoutKnownKeys(account, sealed) : sealed
   await Promise.all([...new Set(closed.map(({ sender }) => sender))].map(hydratePeerIdentityPins))
   capture.check()
   const readable = closed.filter(
@@ -79,6 +73,17 @@ async function openAll(messages: readonly Element[], deviceId: number, wereRead:
     of: messages.length,
     opened: texts.filter((text) => text !== null).length,
   })
+}
+
+/** Most are in the worker's cache, and the old keys of years take a phone a second to read. */
+async function withoutKnownKeys(account: string, messages: readonly Closed[]): Promise<readonly Closed[]> {
+  const cached = await workerBatch(account, (keys) =>
+    Promise.all(messages.map(({ cacheAddress }) => keys.getCachedPayloadKey(cacheAddress))),
+  )
+  const known = await Promise.all(
+    messages.map(async ({ cacheAddress }, place) => cached[place] ?? (await oldTextKey(account, cacheAddress))),
+  )
+  return messages.filter((_message, place) => !known[place])
 }
 
 async function readClosed(message: Element, account: string, thisDevice: number): Promise<Closed | null> {
