@@ -70,7 +70,7 @@ export function EncryptedMedia({
         <div ref={gate} className="media-gate" title={media.error}>
           {(!allowed || media.instead) && (
             <Button
-              icon="image"
+              icon={picture ? 'image' : 'play'}
               onClick={() => {
                 setWanted(true)
                 if (media.instead === 'large') media.retry()
