@@ -20,7 +20,6 @@ export async function fetchWithin<T>(
 ): Promise<T> {
   let tooLarge: LargeFile | undefined
   const report: FetchProgress = (received, total) => {
-    if (tooLarge) throw tooLarge // another way is tried, which may not tell
     if (most !== undefined && total !== null && received < total && total > most) throw (tooLarge = new LargeFile())
     onProgress?.(received, total)
   }

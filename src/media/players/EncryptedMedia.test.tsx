@@ -1,5 +1,6 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { getLocalErrors } from '@/core/log/errorJournal'
 import { button, mount } from '@/look/testing/mount'
 import { mediaObjectUrl, revokeMediaObjectUrls } from '@/media/download/decryptedMedia'
 import { EncryptedMedia } from '@/media/players/EncryptedMedia'
@@ -109,6 +110,7 @@ test('a picture or film of many megabytes waits for a press', async () => {
     const small = service.answers.get(url) ?? (() => new Response(png))
     service.answers.set(url, () => new Response(small().body, { headers: { 'content-length': '30000000' } }))
   }
+  const errors = getLocalErrors()
   for (const url of [plain, link, film]) {
     const unmount = mount(
       <EncryptedMedia url={url} lazy={false} picture={url !== film} otherwise={(as) => as}>
@@ -120,6 +122,7 @@ test('a picture or film of many megabytes waits for a press', async () => {
     await vi.waitFor(() => expect(shown()).toMatch(/^blob:/))
     unmount()
   }
+  expect(getLocalErrors()).toBe(errors) // nothing failed
 })
 
 test('what a stranger sends is fetched once the user wants to see it, and asks no second time', async () => {

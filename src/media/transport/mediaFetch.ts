@@ -105,13 +105,27 @@ export async function fetchMediaBytes(
     return result
   }
 
+  /** Whoever heard how large it is may not want it: nothing failed then, and no other way is tried. */
+  let refusal: Error | undefined
+  const report: FetchProgress | undefined =
+    onProgress &&
+    ((received, total) => {
+      try {
+        onProgress(received, total)
+      } catch (error) {
+        refusal = error as Error
+        throw error
+      }
+    })
+
   if (!isAllowedFetchUrl(url)) throw fail('URL not allowed')
   onStep(
     'info',
     via === 'bridge' ? 'Пробую через мост приложения' : 'Загружаем через браузер',
     `оболочка: ${SHELL_LABELS[shell.shell]}${shell.hasBridge ? '' : ', моста нет'}`,
   )
-  const answer = await platformNetFetch({ url, responseType: 'arrayBuffer' }, onProgress)
+  const answer = await platformNetFetch({ url, responseType: 'arrayBuffer' }, report)
+  if (refusal) throw refusal
   const { status } = answer
   detail = { ...detail, [`${via}Status`]: status }
   const body = fetchedBody(answer)
@@ -125,9 +139,9 @@ export async function fetchMediaBytes(
   onStep('info', 'Пробую напрямую из браузера', `запасной путь, origin ${shell.origin}`)
   let direct: DirectResult
   try {
-    direct = await directMediaFetch(url, onProgress)
+    direct = await directMediaFetch(url, report)
   } catch (error) {
-    throw fail(fetchErrorText(error), 'fetch')
+    throw refusal ?? fail(fetchErrorText(error), 'fetch')
   }
   detail = { ...detail, fetchStatus: direct.status }
   if (!direct.buf) throw fail(direct.error, 'fetch')
