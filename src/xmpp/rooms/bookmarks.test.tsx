@@ -116,3 +116,19 @@ test('with so many rooms that their list takes more than one frame, single bookm
     expect.stringMatching(/<retract .*<item id="музыка-7@groups/),
   ])
 })
+
+test.each([
+  ['as one, without its long list', true, ['pubsub']],
+  ['apart, also in its list', false, ['pubsub', 'query']],
+])('a new room is remembered on a server that keeps both forms %s', async (_, asOne, expected) => {
+  const written: string[] = []
+  server = (request) => {
+    const [child] = request.getChildElements()
+    if (request.attrs.type === 'set') written.push(child!.name)
+    const entry = asOne && written.length > 0 && xml('conference', { jid: room })
+    const storage = xml('storage', { xmlns: NS.BOOKMARKS }, entry)
+    return Promise.resolve(xml('iq', {}, xml('query', { xmlns: NS.PRIVATE }, storage)))
+  }
+  await upsertBookmark(room, 'Дача', true)
+  expect(written).toEqual(expected)
+})

@@ -220,6 +220,20 @@ async function publishBookmark(room: string, content: Element): Promise<void> {
   await whileConnected(client, publishNode(client, item), 'Not connected')
 }
 
+/**
+ * Adds a single bookmark, and answers whether the storage has it too. Where servers keep both forms as one, writing the
+ * storage writes each of its rooms anew: with hundreds of them nobody else is served for seconds.
+ */
+async function isInBothForms(room: string, content: Element): Promise<boolean> {
+  try {
+    await publishBookmark(room, content)
+    return (await readStorage('bmg')).some(isEntryOf(room))
+  } catch (error) {
+    if (!conditionOf(error)) throw error
+    return false
+  }
+}
+
 async function writeBookmark(room: string, name: string, autojoin: boolean, keepExisting: boolean): Promise<void> {
   let entries: Element[]
   try {
@@ -240,11 +254,10 @@ async function writeBookmark(room: string, name: string, autojoin: boolean, keep
   const entry = xml('conference', { jid: room, name, autojoin: String(autojoin) }, xml('nick', {}, nick), ...extras)
   const others = entries.filter((other) => other !== old).map(asRead)
   const storage = storageQuery(...others, entry)
-  if (fitsIntoFrame(storage)) await request('set', 'bms', storage)
-  else {
-    const attrs = { xmlns: NS.BOOKMARKS2, name, autojoin: String(autojoin) }
-    await publishBookmark(room, xml('conference', attrs, xml('nick', {}, nick), ...extras))
-  }
+  const attrs = { xmlns: NS.BOOKMARKS2, name, autojoin: String(autojoin) }
+  const single = xml('conference', attrs, xml('nick', {}, nick), ...extras)
+  if (!fitsIntoFrame(storage)) await publishBookmark(room, single)
+  else if (old || !(await isInBothForms(room, single))) await request('set', 'bms', storage)
   keepNames('groups')
   log.info('room', 'bookmark saved', { room, name })
 }
@@ -265,6 +278,10 @@ export async function enterAgain({ jid, name, mucNick }: Contact): Promise<void>
 }
 
 async function forgetBookmark(room: string): Promise<void> {
+  const retract = xml('retract', { node: NS.BOOKMARKS2, notify: 'true' }, xml('item', { id: room }))
+  await request('set', 'bmr', xml('pubsub', { xmlns: NS.PUBSUB }, retract)).catch((error: unknown) => {
+    if (!conditionOf(error)) throw error // an error reply only says that it isn't there
+  })
   try {
     const entries = await readStorage('bmg')
     const others = entries.filter((entry) => !isEntryOf(room)(entry))
@@ -275,10 +292,6 @@ async function forgetBookmark(room: string): Promise<void> {
     if (cond !== 'item-not-found') log.warn('room', 'bookmark remove failed', { room, cond })
     if (!cond) throw error
   }
-  const retract = xml('retract', { node: NS.BOOKMARKS2, notify: 'true' }, xml('item', { id: room }))
-  await request('set', 'bmr', xml('pubsub', { xmlns: NS.PUBSUB }, retract)).catch((error: unknown) => {
-    if (!conditionOf(error)) throw error // an error reply only says that it isn't there
-  })
   keepNames('groups')
   log.info('room', 'bookmark removed', { room })
 }
