@@ -114,15 +114,15 @@ export async function commitSnapshot(
 export async function commitWorkerDump(account: string): Promise<void> {
   const snapshot = await workerRequest({ op: 'dumpSnapshot' })
   await commitSnapshot(account, snapshot)
-  if (Date.now() - textsKeptAt > TEXTS_KEPT_EVERY_MS) keepTexts(account, snapshot)
+  if (performance.now() - textsKeptAt > TEXTS_KEPT_EVERY_MS) keepTexts(account, snapshot)
 }
 
-/** A page can be open for months. */
-const TEXTS_KEPT_EVERY_MS = 60 * 60_000
+/** A page can be open for months, and after weeks away it reads thousands of a group's texts within minutes. */
+const TEXTS_KEPT_EVERY_MS = 60_000
 let textsKeptAt = -Infinity
 
 function keepTexts(account: string, snapshot: OmemoSnapshot): void {
-  textsKeptAt = Date.now()
+  textsKeptAt = performance.now()
   if (shellKeepsHistory()) return
   keepTextKeys(account, snapshot).catch((error: unknown) => log.warn('omemo', 'old text keys not kept', error))
 }
