@@ -7,7 +7,6 @@ import type { CallDirection, CallState } from '@/calls/lifecycle/callSession'
 import { callStep, type CallStep, proposal, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { currentCall, endLocally, onCallEvent, setCurrentCall } from '@/calls/lifecycle/currentCall'
 import { noteCallsWhileAway } from '@/calls/lifecycle/callsWhileAway'
-import { dropStaleRinging } from '@/calls/lifecycle/noAnswer'
 import { startOutgoing } from '@/calls/lifecycle/startCall'
 import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
 import { NS } from '@/core/namespaces'
@@ -80,7 +79,7 @@ test('the archive tells of a call that rang here only where nobody saw its end',
   useSession.setState({ messages: {} }) // he deletes the line
   ring('call-slept')
   vi.setSystemTime(ts + 3_600_000)
-  dropStaleRinging()
+  vi.advanceTimersByTime(60_000) // the timer of the call goes on where it stopped
   for (const id of ['call-seen', 'call-slept', 'call-slept']) noteCallsWhileAway([{ from: `${BORIS}/a`, id, ts }])
   expect(messagesWith(BORIS)).toMatchObject([{ body: '📞 Вам звонили', ts }])
 })

@@ -1,6 +1,7 @@
 import { log } from '@/core/log/logger'
 import { detectPlatform } from '@/core/platform/detect'
 import { contactOf } from '@/core/session/contactOf'
+import { signal } from '@/core/signal'
 import { type Call, callTimer } from '@/calls/lifecycle/call'
 import { callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { noteCallEvent, noteMissed } from '@/calls/lifecycle/callNotes'
@@ -51,7 +52,7 @@ export function armNoAnswer(call: Call): void {
       const body = answeredAt ? `📞 ${NO_MICROPHONE}` : silentDevice && SILENT_DEVICE
       noteCallEvent(peerJid, 'no-answer', body ? { body } : {})
       endLocally(call, 'ended', answeredAt ? NO_MICROPHONE : 'Не ответили')
-    } else {
+    } else if (!dropStaleRinging()) {
       log.info('call', 'входящий звонок никто не взял', { id })
       callReport('warn', 'звонок не взяли – гасим')
       noteMissed(peerJid)
@@ -60,17 +61,23 @@ export function armNoAnswer(call: Call): void {
   })
 }
 
-/** A page that slept rings on for a call that is long over. Answers one that nobody has heard to its end. */
-export function dropStaleRinging(): CallSession | undefined {
+const sleptThrough = signal<[CallSession]>()
+
+/** Tells of an incoming call that nobody here has heard to its end. */
+export const onSleptThrough = sleptThrough.subscribe
+
+/** A page that slept rings on for a call that is long over: by its timer, or by its return to the screen, it ends. */
+export function dropStaleRinging(): boolean {
   const call = currentCall()
-  if (!call || !isUnanswered(call.session)) return undefined
+  if (!call || !isUnanswered(call.session)) return false
   const { session } = call
   const { id, startedAt, answeredAt, direction } = session
   const age = Date.now() - (answeredAt ?? startedAt)
-  if (age <= waitOf(session) + STALE_GRACE_MS) return undefined
+  if (age <= waitOf(session) + STALE_GRACE_MS) return false
   log.info('call', 'звонок протух, пока нас не было', { id, seconds: Math.round(age / 1000) })
   callReport('warn', 'звонок отменён: никто не ответил')
   call.sleptThrough = true
   endLocally(call, 'ended', 'Пропущенный звонок')
-  return direction === 'incoming' ? session : undefined
+  if (direction === 'incoming') sleptThrough.tell(session)
+  return true
 }

@@ -11,7 +11,7 @@ import { noteSleptThrough } from '@/calls/lifecycle/callsWhileAway'
 import { currentCall, liveCall } from '@/calls/lifecycle/currentCall'
 import { rejectIncoming } from '@/calls/lifecycle/endCall'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
-import { dropStaleRinging, isUnanswered, LONGEST_WAIT_MS } from '@/calls/lifecycle/noAnswer'
+import { dropStaleRinging, isUnanswered, LONGEST_WAIT_MS, onSleptThrough } from '@/calls/lifecycle/noAnswer'
 import { nativeCallScreen, type NativeCallIntent } from '@/calls/ports'
 import { callReport } from '@/calls/report/callReport'
 import { xml } from '@/xmpp/client/createXmppClient'
@@ -83,8 +83,8 @@ export function startPushedCalls(): void {
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState !== 'visible') return
     look()
-    const missed = dropStaleRinging()
-    if (missed) noteSleptThrough(missed)
+    dropStaleRinging()
   })
+  onSleptThrough(noteSleptThrough)
   look() // one that came before the page
 }
