@@ -64,7 +64,11 @@ export function noteCallsWhileAway(stored: readonly StoredCall[], readUpTo?: num
 
 function lookLater(): void {
   const { sameAccount } = captureSession()
-  setTimeout(() => sameAccount() && noteCallsWhileAway([]), LONGEST_CALL_MS)
+  setTimeout(() => {
+    if (!sameAccount()) return
+    if (useSession.getState().conn === 'online') noteCallsWhileAway([])
+    else lookLater() // another device's word is still to come
+  }, LONGEST_CALL_MS)
 }
 
 /** The device slept while it rang. With the next connection the archive tells whether another one took the call. */
