@@ -10,7 +10,7 @@ import { useSession } from '@/core/session/sessionStore'
 import type { engine as Engine } from '@/calls/engine'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { control, type StoredCall } from '@/xmpp/ports'
+import { control, encryption, type StoredCall } from '@/xmpp/ports'
 import { isStoredCall } from '@/xmpp/receiving/messageElement'
 
 let loaded: typeof Engine | undefined
@@ -99,8 +99,9 @@ export function noteUnopened(message: Element): void {
   const isFile = kind === 'p2p-file' && !jidResource(message.attrs.to)
   if (!isCall && !isFile) return
   const { sameAccount } = captureSession()
+  const why = encryption.getDecryptFailHint(message.attrs.from ?? '') // the next text that opens takes it away
   loadCallEngine()
-    .then((engine) => sameAccount() && engine.noteUnheard(message, isFile ? 'file' : 'call'))
+    .then((engine) => sameAccount() && engine.noteUnheard(message, isFile ? 'file' : 'call', why))
     .catch((error: unknown) => log.warn('call', 'a missed call or file got lost', error))
 }
 

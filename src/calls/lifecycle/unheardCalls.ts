@@ -43,7 +43,7 @@ function isOfferKnown(peer: string): boolean {
  * An invitation that doesn't open rings nowhere, and a file that is offered so shows nowhere. Where a new device is the
  * reason, the chat says so, as for a text.
  */
-export function noteUnheard(invitation: Element, kind: keyof typeof KINDS): void {
+export function noteUnheard(invitation: Element, kind: keyof typeof KINDS, why: string | null): void {
   const { from = '' } = invitation.attrs
   const header = invitation.getChild('encrypted', NS.OMEMO)?.getChild('header')
   if (!header || omemo.deviceId === null || !mayCall(from)) return
@@ -51,7 +51,7 @@ export function noteUnheard(invitation: Element, kind: keyof typeof KINDS): void
   const ts = Math.min(getDelayStamp(invitation, getDomain() ?? '') ?? Infinity, serverNow())
   const { reason } = resolveDeviceTrust(peer, Number(header.attrs.sid), { recordUnknown: false })
   const isForUs = header.getChildren('key').some(({ attrs }) => Number(attrs.rid) === omemo.deviceId)
-  if (!reason && isForUs) return void hearAgain(from)
+  if (!reason && isForUs) return void hearAgain(from, why)
   const { fromNew, toNew, lasts } = KINDS[kind]
   if (reason) askAgainOnceConfirmed(from, lasts)
   if (kind === 'file' && isOfferKnown(peer)) return
@@ -68,9 +68,9 @@ const comeOnlineFor = (device: string): void => {
     .catch(() => {}) // he asks anew
 }
 
-async function hearAgain(device: string): Promise<void> {
+async function hearAgain(device: string, why: string | null): Promise<void> {
   const { sameConnection } = captureSession()
-  if ((await renewSession(device)) && sameConnection()) comeOnlineFor(device)
+  if ((await renewSession(device, { why })) && sameConnection()) comeOnlineFor(device)
 }
 
 /** By device. */

@@ -8,8 +8,10 @@ import { isKnownPerson } from '@/xmpp/roster/knownPeople'
  * themselves, but some people only call. False when nothing was renewed: it opened and was refused for what it said, or
  * its device waits for the user's word, which no new session would replace.
  */
-export async function renewSession(peer: string, room?: string): Promise<boolean> {
-  const hint = getDecryptFailHint(peer)
-  if (hint === null || hint.startsWith(DEVICE_APPROVAL) || !isKnownPerson(peer, room)) return false
+export async function renewSession(
+  peer: string,
+  { room, why = getDecryptFailHint(peer) }: { room?: string; why?: string | null } = {},
+): Promise<boolean> {
+  if (why === null || why.startsWith(DEVICE_APPROVAL) || !isKnownPerson(peer, room)) return false
   return (await maybeAutoRepair(peer))?.ok === true
 }
