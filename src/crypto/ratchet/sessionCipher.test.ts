@@ -51,6 +51,21 @@ test('a missed message still opens after a lively talk, whose own chains are not
   expect(await boris.read(anna, missed)).toBe('missed')
 })
 
+test('a key exchange that comes again after a lively talk isn’t taken for a new session', async () => {
+  const [anna, boris] = await twoDevices()
+  const bundle = await boris.bundle(0)
+  const begin = () => anna.ask({ op: 'processPreKey', jid: boris.jid, deviceId: boris.deviceId, bundle, refresh: true })
+  await begin()
+  await begin() // without the one-time key, which could serve only once
+  const first = await anna.write(boris, 'first')
+  await boris.read(anna, first)
+  for (let round = 0; round < 15; round++) {
+    await anna.read(boris, await boris.write(anna, 'pong'))
+    await boris.read(anna, await anna.write(boris, 'ping'))
+  }
+  await expect(boris.read(anna, first)).rejects.toThrow('MessageCounterError')
+})
+
 test('two sessions that were started at the same moment lose no message', async () => {
   const [anna, boris] = await twoDevices()
   await anna.greet(boris, 0)

@@ -180,6 +180,10 @@ export class SessionCipher {
       const usedPreKey = await new SessionBuilder(this.store, this.device).processV3(record, message, passing)
       const session = record.getSessionByBaseKey(message.baseKey)
       if (!session) throw new Error(`No session found to decrypt message from ${this.address}`)
+      // Each goes in the first chain. Once that is forgotten it is a repeat, and mustn't begin the session anew.
+      const { ephemeralKey } = legacyOmemoProfile.parseMessage(message.message)
+      if (session.oldRatchetList.length > 0 && !session.chains.has(toBinaryString(ephemeralKey)))
+        throw new MessageCounterError('Key exchange was repeated')
       const plaintext = await this.decryptWith(session, message.message)
       if (!passing) delete session.begunInPassing
       this.save(record, session)

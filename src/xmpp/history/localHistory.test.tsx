@@ -122,6 +122,17 @@ test('a chat of years isn’t stored anew with every text, but soon, however liv
   expect(shell.chats[chat]).toHaveLength(ids()!.length)
 })
 
+test('what was deleted right before the program was killed stays away', async () => {
+  const own = { from: me, to: olga, mine: true, receipt: 'sending' } as const
+  fakeShell({ [chat]: [message('a', 1), message('b', 2, own)] })
+  const { session } = await started()
+  await settle()
+  session().deleteMessageLocal(olga, session().messages[chat]![1]!)
+  const { ids } = await started()
+  await settle()
+  expect(ids()).toEqual(['a'])
+})
+
 test('signing out deletes nothing, and another account gets nothing of the former one', async () => {
   const shell = fakeShell({})
   const { session, history } = await started()

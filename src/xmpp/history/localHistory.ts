@@ -8,7 +8,8 @@ import { nextTask } from '@/core/nextTask'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { PLACE_STEP, placeOf } from '@/core/session/messageOrder'
+import { deletedNames } from '@/core/session/deletedHere'
+import { messageIdentity, PLACE_STEP, placeOf } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { useSession } from '@/core/session/sessionStore'
 import { noteWritten } from '@/core/session/noteWritten'
@@ -175,13 +176,22 @@ function settled(message: ChatMessage, sent: ReadonlyMap<string, number>): ChatM
   return sendError ? { ...message, receipt: 'failed', sendError } : message
 }
 
+/** Whoever deletes a text may close the program before the chat is stored without it. */
+function withoutDeleted(owner: string, chatKey: string, list: ChatMessage[]): ChatMessage[] {
+  const deleted = new Set(deletedNames(owner, peerOf(owner, chatKey)))
+  const isDeleted = (message: ChatMessage) =>
+    (message.mine || message.encrypted) && deleted.has(messageIdentity(message)) // simple bots use their ids again
+  return deleted.size > 0 ? list.filter((message) => !isDeleted(message)) : list
+}
+
 function takeStoredChats(owner: string, stored: Chats) {
   const { messages } = useSession.getState()
   const mayHeal = SHELLS_WITH_HISTORY.includes(platformBridge()?.platform)
   const merged = { ...messages }
   const sent = lastSent(owner)
   let changed = false
-  for (const [chatKey, list] of Object.entries(stored)) {
+  for (const [chatKey, all] of Object.entries(stored)) {
+    const list = withoutDeleted(owner, chatKey, all)
     if (!list.length) continue
     if (list.some(({ mine }) => mine)) noteWritten(peerOf(owner, chatKey), false)
     const current = messages[chatKey] ?? []
