@@ -4,8 +4,7 @@ import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
 import { keepStoredList, readStoredList } from '@/core/storedList'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { mucRoomIsGone } from '@/xmpp/rooms/lastingRooms'
-import { destroyRoom } from '@/xmpp/rooms/lastingRooms'
+import { destroyRoom, mucRoomIsGone } from '@/xmpp/rooms/lastingRooms'
 
 /*
  * Rooms whose creation broke off before they were closed to strangers. They are noted before they exist, so that not
