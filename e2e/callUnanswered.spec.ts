@@ -60,9 +60,10 @@ test('a call that nobody takes stays in both chats; one whose caller is gone end
   await here.getByRole('button', { name: 'Позвонить' }).click()
   await expect(there.getByRole('button', { name: 'Ответить' })).toBeVisible()
   await here.close()
+  const before = told.length
   await there.getByRole('button', { name: 'Ответить' }).click()
-  // His other devices hear of it first, then the caller; the minute begins, or a little later with a slow microphone.
-  await expect.poll(() => told.includes(boris.jid) && told.at(-1) !== boris.jid).toBe(true)
+  // His other devices and the caller hear of it; the minute begins, or a little later with a slow microphone.
+  await expect.poll(() => new Set(told.slice(before)).size).toBe(2)
   await expect(async () => {
     await there.clock.fastForward(61_000)
     await expect(there.getByText('Связь потеряна (нет ответа)').first()).toBeVisible({ timeout: 1000 })

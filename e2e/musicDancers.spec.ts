@@ -120,6 +120,7 @@ test('figures dance to the song of the cabin, on its beat, and stop with it', as
   test.setTimeout(400_000)
   const [anna] = await people('anna')
   const page = await anna.opens({ viewport: { width: 900, height: 600 } })
+  await page.clock.install() // in an open cabin the moment without a time can look like a long sleep
   await signInWithKeys(page, anna)
   await openSection(page)
   await createCabin(page, 'Танцы')
@@ -131,7 +132,6 @@ test('figures dance to the song of the cabin, on its beat, and stop with it', as
   await page.getByRole('button', { name: 'TREsic', exact: true }).click()
   await says(page, 'Танец по звуку · Грув')
 
-  await page.clock.install()
   await page.clock.pauseAt(Date.now() + 1000)
   await letThemHear(page, playSong({ kind: 'house', bpm: BPM, from: FIRST_BEAT, seconds: 60 }))
   await page.emulateMedia({ reducedMotion: 'no-preference' })
