@@ -235,7 +235,7 @@ export async function sendFiles(files: readonly WaitingFile[]): Promise<void> {
     if (file && why) noteWaiting(file, why)
     else if (file && isCurrentFileOwner(owner)) why = await sendFile(file)
     inHand.delete(messageId)
-    noteFilmSafe({ owner, messageId })
+    if (!isStored(messageId)) noteFilmSafe({ owner, messageId }) // it has left, or the user knows
   }
   letPageGo?.()
   planNext(owner)

@@ -66,6 +66,11 @@ const voice = (text: string, id: string) => {
   const file = new File([said(text)], `${text}.webm`, { type: 'audio/webm' })
   return { owner: anna, to: boris, file, name: file.name, mime: file.type, spoken: true, messageId: id }
 }
+const film = (text: string, id: string) => {
+  const waiting = voice(text, id)
+  Object.defineProperty(waiting.file, 'size', { value: 2 ** 30 })
+  return waiting
+}
 
 test('what was recorded outlives the program, unreadable on the disk, and goes once', async () => {
   const before = await startProgram({ uploads: false })
@@ -170,9 +175,7 @@ test('a film that is too large to lie on the disk from the start isn’t written
   const written = vi.spyOn(IDBObjectStore.prototype, 'put')
   onTestFinished(() => written.mockRestore())
   const { sendFiles, areFilesKept } = await startProgram({ uploads: true })
-  const film = voice('film', 'f1')
-  Object.defineProperty(film.file, 'size', { value: 2 ** 30 })
-  await sendFiles([film])
+  await sendFiles([film('film', 'f1')])
   expect(await areFilesKept()).toBe(true)
   expect(sent).toHaveLength(1)
   expect(written.mock.contexts.filter((store) => (store as IDBObjectStore).name === 'files')).toEqual([])
@@ -180,16 +183,46 @@ test('a film that is too large to lie on the disk from the start isn’t written
 
 test('a film that was on its way when the program ended is told of at the next start, and one that had left is not', async () => {
   const before = await startProgram({ uploads: true })
-  const [left, lost] = [voice('left', 'f1'), voice('lost', 'f2')]
-  for (const { file } of [left, lost]) Object.defineProperty(file, 'size', { value: 2 ** 30 })
-  await before.sendFiles([left])
+  await before.sendFiles([film('left', 'f1')])
   const { attachments } = await import('@/xmpp/ports')
   attachments.upload.connect(() => new Promise(() => {}))
-  void before.sendFiles([lost])
-  await before.signIn() // the keys came late
-  await (await startProgram({ uploads: true })).signIn()
-  await vi.waitFor(() => expect(document.body.textContent).toContain('«lost.webm» не ушёл'))
+  void before.sendFiles([film('lost', 'f2')])
+  await before.showLostFilms() // the keys came late
+  await (await startProgram({ uploads: true })).showLostFilms()
+  expect(document.body.textContent).toContain('«lost.webm» не ушёл')
   expect(document.body.textContent).not.toContain('left.webm')
+})
+
+test.each([
+  ['is still being written', (file: File) => vi.spyOn(file, 'arrayBuffer').mockReturnValue(new Promise(() => {}))],
+  ['refuses it', () => vi.stubGlobal('indexedDB', undefined)],
+])('a film that waits is told of when the program ends while the disk %s', async (_, spoil) => {
+  document.body.replaceChildren()
+  const before = await startProgram({ uploads: false })
+  const waiting = film('long', 'f3')
+  spoil(waiting.file)
+  await before.sendFiles([waiting])
+  vi.unstubAllGlobals()
+  await (await startProgram({ uploads: true })).showLostFilms()
+  expect(document.body.textContent).toContain('«long.webm» не ушёл')
+})
+
+test('a web page tells of the film of a closed one once it has the keys: until then that one may be sending', async () => {
+  vi.stubGlobal('__WEB_SHELL__', true)
+  document.body.replaceChildren()
+  const closed = await startProgram({ uploads: true })
+  ;(await import('@/xmpp/ports')).attachments.upload.connect(() => new Promise(() => {}))
+  void closed.sendFiles([film('lost', 'f4')])
+  sessionStorage.clear()
+  const next = await startProgram({ uploads: true })
+  const { encryption } = await import('@/xmpp/ports')
+  const openKeys = encryption.canEncrypt.connect(() => false)
+  await next.showLostFilms()
+  expect(document.body.textContent).not.toContain('lost.webm')
+  openKeys()
+  encryption.canEncrypt.connect(() => true)
+  await next.showLostFilms()
+  expect(document.body.textContent).toContain('«lost.webm» не ушёл')
 })
 
 test('a recording that waits in two tabs is offered in none once it was sent in one', async () => {

@@ -6,6 +6,7 @@ import { holdPage } from '@/core/pageHolds'
 import type { MediaKind } from '@/core/session/chatMessage'
 import { taskQueue } from '@/core/taskQueue'
 import { withTimeout } from '@/core/withTimeout'
+import { noteFilmSafe } from '@/media/outbox/lostFilms'
 import type { ReplyTarget } from '@/xmpp/outbox/outboxItems'
 
 /*
@@ -107,6 +108,7 @@ export function keepFile(waiting: WaitingFile): void {
         bytes: await encryptBytes(new Uint8Array(await file.arrayBuffer())),
       }
       await inDatabase((database) => database.put('files', stored, keyOf(waiting)))
+      noteFilmSafe(waiting)
       if (isNewest()) noteKept(waiting.messageId)
     } catch (error) {
       log.warn('upload', 'a waiting file is in memory only', error)
@@ -135,6 +137,7 @@ const GONE_KEY = 'tremzorchat-file-gone'
 /** It has left, or the user doesn't want it any more. */
 export function forgetFile(id: FileId): void {
   noteKept(id.messageId)
+  noteFilmSafe(id)
   links.delete(id.messageId)
   unnoted.delete(id.messageId)
   stored.delete(id.messageId)

@@ -4,7 +4,6 @@ import { keepItem } from '@/core/keptStorage'
 import { showToast } from '@/core/notify/toast'
 import { parseItem } from '@/core/storedItem'
 import type { WaitingFile } from '@/media/outbox/keptFiles'
-import { xmppResourceName } from '@/xmpp/client/resourceName'
 
 /*
  * A film isn't on the disk while it is uploaded: reading it twice at once could take a phone's memory. It is gone with
@@ -13,8 +12,7 @@ import { xmppResourceName } from '@/xmpp/client/resourceName'
 
 type Film = Pick<WaitingFile, 'owner' | 'to' | 'name' | 'messageId'>
 
-/** Each tab of a browser has films of its own. */
-const keyOf = (owner: string) => `tremzorchat-films:${owner}:${xmppResourceName()}`
+const keyOf = (owner: string) => `tremzorchat-films:${owner}`
 
 function filmsOf(owner: string): Record<string, string[]> {
   const stored = parseItem(keyOf(owner))
@@ -34,7 +32,7 @@ export function noteFilmSafe({ owner, messageId }: Pick<Film, 'owner' | 'message
   if (film) note(owner, others)
 }
 
-/** To be called after a start, and whenever this page may send. A film that goes right now may still be lost. */
+/** To be called once this page has the keys: then no other tab is sending. What goes right now may still be lost. */
 export function tellLostFilms(owner: string, isGoing: (film: Film) => boolean, hasLeft: (film: Film) => boolean): void {
   for (const [messageId, [to = '', name = '']] of Object.entries(filmsOf(owner))) {
     const film = { owner, to, name, messageId }

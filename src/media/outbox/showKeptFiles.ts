@@ -1,8 +1,10 @@
 import { enqueueFileOutbox, filesTo, flushFileOutbox, hasFileLeft, isCurrentFileOwner } from '@/media/outbox/fileOutbox'
-import { forgetFile, isStored, readKeptFiles, type WaitingFile } from '@/media/outbox/keptFiles'
+import { areFilesKept, forgetFile, isStored, readKeptFiles, type WaitingFile } from '@/media/outbox/keptFiles'
 import { tellLostFilms } from '@/media/outbox/lostFilms'
 import { showKeptNote } from '@/media/outbox/videoNotes'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { onLocalHistoryReady } from '@/xmpp/history/localHistory'
+import { encryption } from '@/xmpp/ports'
 
 const WHY = 'Программа была закрыта'
 
@@ -17,12 +19,20 @@ export async function showKeptFiles(owner: string): Promise<void> {
   const files = await readKeptFiles(owner)
   // The stored history has the bubbles of video notes.
   onLocalHistoryReady(() => {
-    if (!isCurrentFileOwner(owner)) return
-    const isGoing = ({ to, messageId }: Pick<WaitingFile, 'to' | 'messageId'>) =>
-      filesTo(to).some((file) => file.messageId === messageId)
-    tellLostFilms(owner, isGoing, hasFileLeft)
-    if (files.length === 0) return
+    if (!isCurrentFileOwner(owner) || files.length === 0) return
     files.filter(({ messageId }) => isStored(messageId)).forEach(show) // the rest was taken out meanwhile
     void flushFileOutbox()
+  })
+}
+
+/** Tells of films that were on their way when the program ended, as soon as this page has the keys. */
+export async function showLostFilms(): Promise<void> {
+  const { account, sameAccount } = captureSession()
+  await areFilesKept() // what had reached the disk is known by then
+  onLocalHistoryReady(() => {
+    if (!account || !sameAccount() || !encryption.canEncrypt()) return
+    const isGoing = ({ to, messageId }: Pick<WaitingFile, 'to' | 'messageId'>) =>
+      isStored(messageId) || filesTo(to).some((file) => file.messageId === messageId)
+    tellLostFilms(account, isGoing, hasFileLeft)
   })
 }
