@@ -12,13 +12,21 @@ interface DeletedHere {
   /** `messageIdentity` of single messages, the last deleted last; in groups with the archive's id. */
   keys: string[]
   /** Neighbours that were deleted together: from after the first time up to the second. */
-  stretches: [number, number][]
+  stretches: Stretch[]
+  /** So many of the keys came in the last minute before `at`, the time of the last deletion. */
+  lately: number
+  at: number
 }
+
+type Stretch = [from: number, to: number]
 
 /** Whoever deletes eight single messages of a chat each day gets there in a year, and then sees the oldest again. */
 const MAX_KEYS = 3000
 /** The outermost of many neighbours are known by name: the archive may have other times for them. */
 const NAMED = 100
+
+/** A shell has stored the chat by then. */
+const STORED_AFTER_MS = 60_000
 
 const PREFIX = 'tremzor.deletedHere.v1:'
 const storageKey = (account: string, peer: string) => `${PREFIX}${bareJid(peer)}:${bareJid(account)}`
@@ -27,17 +35,22 @@ const storageKey = (account: string, peer: string) => `${PREFIX}${bareJid(peer)}
 const stored = keptItems('tremzor.deletedHere', PREFIX)
 
 function load(account: string, peer: string): DeletedHere {
-  const { upTo, keys, stretches } = recordOf(parseJson(stored.read(storageKey(account, peer)) ?? ''))
-  const isStretch = (entry: unknown): entry is [number, number] => Array.isArray(entry) && entry.length === 2
+  const { upTo, keys, stretches, lately, at } = recordOf(parseJson(stored.read(storageKey(account, peer)) ?? ''))
+  const isStretch = (entry: unknown): entry is Stretch => Array.isArray(entry) && entry.length === 2
   return {
     upTo: typeof upTo === 'number' ? upTo : 0,
     keys: Array.isArray(keys) ? keys : [],
     stretches: Array.isArray(stretches) ? stretches.filter(isStretch) : [],
+    lately: Number(lately) || 0,
+    at: Number(at) || 0,
   }
 }
 
 const namesInArchive = (message: ChatMessage): string[] =>
   (message.stanzaIds ?? []).map(({ id }) => messageIdentity({ ...message, id }))
+
+/** By any of these it may be known that a message was deleted. */
+const namesOf = (message: ChatMessage): string[] => [messageIdentity(message), ...namesInArchive(message)]
 
 /** In a group a stranger can write under the nick and the id of another message, which must not stay away with his. */
 function namesToKeep(message: ChatMessage): string[] {
@@ -79,8 +92,11 @@ export function rememberDeleted(
       stretches.push([from, to])
       return run.filter(({ ts }, index) => ts === from || index < NAMED || index >= run.length - NAMED)
     })
-  const keys = [...known.keys, ...named.flatMap(namesToKeep)].slice(-MAX_KEYS)
-  const next: DeletedHere = { upTo: Math.max(known.upTo, upTo), keys, stretches }
+  const names = named.flatMap(namesToKeep)
+  const keys = [...known.keys, ...names].slice(-MAX_KEYS)
+  const at = Date.now()
+  const lately = Math.min(names.length + (at - known.at < STORED_AFTER_MS ? known.lately : 0), keys.length)
+  const next: DeletedHere = { upTo: Math.max(known.upTo, upTo), keys, stretches, lately, at }
   stored.write(storageKey(account, peer), JSON.stringify(next))
 }
 
@@ -95,6 +111,50 @@ export function rememberCleared(account: string, peer: string, messages: readonl
   rememberDeleted(account, peer, named, { upTo })
 }
 
+/** The archive may have another time for a message than its copy in a backup. */
+const CLOCKS_MS = 10_000
+
+/** What is left of a time when everything between the first and the last of these comes back. */
+function around([from, to]: Stretch, times: readonly number[]): Stretch[] {
+  const back = times.filter((ts) => ts > from - CLOCKS_MS && ts <= to + CLOCKS_MS)
+  if (back.length === 0) return [[from, to]]
+  const left: Stretch[] = [
+    [from, back[0]! - CLOCKS_MS],
+    [back.at(-1)! + CLOCKS_MS, to],
+  ]
+  return left.filter(([start, end]) => end > start)
+}
+
+/** These were taken back from a backup. What was deleted before the first and after the last of them stays away. */
+export function forgetDeleted(account: string, peer: string, messages: readonly ChatMessage[]): void {
+  const { upTo, keys, stretches } = load(account, peer)
+  if (upTo === 0 && keys.length === 0) return
+  const times = messages.map(({ ts }) => ts).toSorted((a, b) => a - b)
+  const back = new Set(messages.flatMap(namesOf))
+  const left = [[0, upTo] as Stretch, ...stretches].flatMap((stretch) => around(stretch, times))
+  const next: DeletedHere = {
+    upTo: left.find(([from]) => from === 0)?.[1] ?? 0,
+    keys: keys.filter((name) => !back.has(name)),
+    stretches: left.filter(([from]) => from > 0),
+    lately: 0,
+    at: 0,
+  }
+  stored.write(storageKey(account, peer), JSON.stringify(next))
+}
+
+/**
+ * The stored messages of a chat, less those that were deleted last: the program may have ended before they were gone from
+ * there. Simple bots use their ids again, but don't encrypt.
+ */
+export function withoutDeletedLately(account: string, peer: string, list: ChatMessage[]): ChatMessage[] {
+  const { keys, lately } = load(account, peer)
+  if (lately === 0) return list
+  const deleted = new Set(keys.slice(-lately))
+  const isDeleted = (message: ChatMessage) =>
+    (message.mine || message.encrypted) && namesOf(message).some((name) => deleted.has(name))
+  return list.filter((message) => !isDeleted(message))
+}
+
 /** By what names single messages were deleted, for a device that can't decrypt the archive's copies. */
 export const deletedNames = (account: string, peer: string): readonly string[] => load(account, peer).keys
 
@@ -105,8 +165,7 @@ export const clearedUpTo = (account: string, peer: string): number => load(accou
 export function withoutDeletedHere(account: string, peer: string, archived: readonly ChatMessage[]): ChatMessage[] {
   const { upTo, keys, stretches } = load(account, peer)
   const deleted = new Set(keys)
-  const isNamed = (message: ChatMessage) =>
-    [messageIdentity(message), ...namesInArchive(message)].some((name) => deleted.has(name))
+  const isNamed = (message: ChatMessage) => namesOf(message).some((name) => deleted.has(name))
   const isWithin = ({ ts }: ChatMessage) =>
     (upTo > 0 && ts <= upTo) || stretches.some(([from, to]) => ts > from && ts <= to)
   return archived.filter((message) => !isWithin(message) && !(deleted.size > 0 && isNamed(message)))

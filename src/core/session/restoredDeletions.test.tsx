@@ -49,6 +49,35 @@ test('where local storage is full, a chat that was cleared and removed stays so,
   }
 })
 
+test('what a backup brought back comes from the archive too, but nothing that was deleted around it', async () => {
+  localStorage.clear()
+  const { forgetDeleted, rememberCleared, rememberDeleted, withoutDeletedHere } = await openPage()
+  const chat = Array.from({ length: 1000 }, (_, n) => ({
+    id: `m${n}`,
+    from: boris,
+    to: me,
+    body: '',
+    ts: 1_000_000_000 + n * 60_000,
+    mine: false,
+  }))
+  const archived = chat.map((message) => ({ ...message, ts: message.ts + (message.ts % 7) * 1000 - 3000 }))
+  const shown = () => withoutDeletedHere(me, boris, archived).map(({ id }) => Number(id.slice(1)))
+  const range = (from: number, to: number) => Array.from({ length: to - from }, (_, n) => from + n)
+
+  rememberCleared(me, boris, chat.slice(0, 200)) // before the backup
+  const backup = [...chat.slice(200, 300), ...chat.slice(301, 500)]
+  rememberDeleted(me, boris, [chat[300]!])
+  rememberCleared(me, boris, chat.slice(200, 900))
+  expect(shown()).toEqual(range(900, 1000))
+  forgetDeleted(me, boris, backup)
+  expect(shown()).toEqual([...range(200, 300), ...range(301, 500), ...range(900, 1000)])
+
+  rememberDeleted(me, boris, chat.slice(250, 500), { left: [...chat.slice(200, 250), ...chat.slice(900)] })
+  expect(shown()).toEqual([...range(200, 250), ...range(900, 1000)])
+  forgetDeleted(me, boris, backup.slice(0, 150))
+  expect(shown()).toEqual([...range(200, 300), ...range(301, 351), ...range(900, 1000)])
+})
+
 test('of thousands that were deleted together none comes back, and what was left or is written later does', async () => {
   localStorage.clear()
   const { rememberDeleted, withoutDeletedHere } = await openPage()

@@ -208,7 +208,6 @@ function importArchive(account: string, archived: HistoryTransferArchive['chats'
     return messages.length > 0 ? [[key, { ...chat, messages }] as const] : []
   })
   const chats = Object.fromEntries(taken.map(([key, { messages }]) => [key, messages.map(arrived)]))
-  for (const [key] of taken) useSession.getState().allowChatBack(otherParty(account, key))
   const result = takeOverHistory(account, chats)
   for (const [key, { deleted }] of taken) removeDeletedThere(otherParty(account, key), deleted)
   // The import made contacts of people who had none here.

@@ -122,16 +122,54 @@ test('a chat of years isn’t stored anew with every text, but soon, however liv
   expect(shell.chats[chat]).toHaveLength(ids()!.length)
 })
 
-test('what was deleted right before the program was killed stays away', async () => {
+test('what was deleted right before the program was killed stays away, also what somebody wrote in a group', async () => {
+  const room = 'room@groups.a.test'
+  const inRoom = { from: room, to: room, mucNick: 'Ольга', encrypted: true }
+  const said = (id: string, ts: number) => message(id, ts, { ...inRoom, stanzaIds: [{ by: room, id: `s-${id}` }] })
   const own = { from: me, to: olga, mine: true, receipt: 'sending' } as const
-  fakeShell({ [chat]: [message('a', 1), message('b', 2, own)] })
+  fakeShell({
+    [chat]: [message('a', 1), message('b', 2, own), message('c', 3, own)],
+    [`${me}|${room}`]: [said('a', 1), said('b', 2)],
+  })
   const { session } = await started()
   await settle()
-  session().deleteMessageLocal(olga, session().messages[chat]![1]!)
+  for (const peer of [olga, olga, room])
+    session().deleteMessageLocal(peer, session().messages[`${me}|${peer}`]!.at(-1)!)
+  const next = await started()
+  await settle()
+  expect(next.ids()).toEqual(['a'])
+  expect(next.session().messages[`${me}|${room}`]).toMatchObject([{ id: 'a' }])
+})
+
+test('what a backup brought back stays, also when an earlier version restored it', async () => {
+  const own = { from: me, to: olga, mine: true }
+  fakeShell({ [chat]: [message('a', 1), message('b', 2, own)] })
+  localStorage.setItem(`tremzor.deletedHere.v1:${olga}:${me}`, JSON.stringify({ upTo: 1, keys: ['me b'] }))
   const { ids } = await started()
   await settle()
-  expect(ids()).toEqual(['a'])
+  expect(ids()).toEqual(['a', 'b'])
 })
+
+test.each(['clearChat', 'removeChatLocal', 'deleteMessageLocal'] as const)(
+  'what a backup brings back after %s stays',
+  async (remove) => {
+    const own = { from: me, to: olga, mine: true }
+    const backup = { [chat]: [message('a', 1), message('b', 2, own), message('c', 3, { encrypted: true })] }
+    const shell = fakeShell(backup)
+    const { session, history } = await started()
+    await settle()
+    session().setContacts([{ jid: olga, name: 'Ольга', subscription: 'both' }])
+    session()[remove](olga, session().messages[chat]![1]!)
+    await settle(2000)
+    expect(shell.chats[chat]?.length ?? 0).toBeLessThan(3)
+    history.importHistory(structuredClone(backup))
+    expect(session().contacts).toMatchObject([{ jid: olga, name: 'Ольга' }])
+    await settle(2000)
+    const { ids } = await started()
+    await settle()
+    expect(ids()).toEqual(['a', 'b', 'c'])
+  },
+)
 
 test('signing out deletes nothing, and another account gets nothing of the former one', async () => {
   const shell = fakeShell({})

@@ -8,8 +8,8 @@ import { nextTask } from '@/core/nextTask'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { deletedNames } from '@/core/session/deletedHere'
-import { messageIdentity, PLACE_STEP, placeOf } from '@/core/session/messageOrder'
+import { forgetDeleted, withoutDeletedLately } from '@/core/session/deletedHere'
+import { PLACE_STEP, placeOf } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { useSession } from '@/core/session/sessionStore'
 import { noteWritten } from '@/core/session/noteWritten'
@@ -176,14 +176,6 @@ function settled(message: ChatMessage, sent: ReadonlyMap<string, number>): ChatM
   return sendError ? { ...message, receipt: 'failed', sendError } : message
 }
 
-/** Whoever deletes a text may close the program before the chat is stored without it. */
-function withoutDeleted(owner: string, chatKey: string, list: ChatMessage[]): ChatMessage[] {
-  const deleted = new Set(deletedNames(owner, peerOf(owner, chatKey)))
-  const isDeleted = (message: ChatMessage) =>
-    (message.mine || message.encrypted) && deleted.has(messageIdentity(message)) // simple bots use their ids again
-  return deleted.size > 0 ? list.filter((message) => !isDeleted(message)) : list
-}
-
 function takeStoredChats(owner: string, stored: Chats) {
   const { messages } = useSession.getState()
   const mayHeal = SHELLS_WITH_HISTORY.includes(platformBridge()?.platform)
@@ -191,7 +183,7 @@ function takeStoredChats(owner: string, stored: Chats) {
   const sent = lastSent(owner)
   let changed = false
   for (const [chatKey, all] of Object.entries(stored)) {
-    const list = withoutDeleted(owner, chatKey, all)
+    const list = withoutDeletedLately(owner, peerOf(owner, chatKey), all)
     if (!list.length) continue
     if (list.some(({ mine }) => mine)) noteWritten(peerOf(owner, chatKey), false)
     const current = messages[chatKey] ?? []
@@ -365,7 +357,7 @@ export async function exportAllHistory(): Promise<{ chats: Record<string, ChatMe
 
 /** Merges the chats of a backup into the account's. They are stored like any others that change. */
 export function importHistory(chats: Chats): { added: number; replaced: number } {
-  const { jid, messages, touchContact } = useSession.getState()
+  const { jid, messages, touchContact, allowChatBack } = useSession.getState()
   const account = bareJid(jid)
   const merged = { ...messages }
   const imported: string[] = []
@@ -375,7 +367,10 @@ export function importHistory(chats: Chats): { added: number; replaced: number }
     const list = storable(readMessages(conversation))
     if (!list.length || (account && !isChatOf(account, chatKey))) continue
     imported.push(chatKey)
-    if (list.some(({ mine }) => mine)) noteWritten(peerOf(account, chatKey), false)
+    const peer = peerOf(account, chatKey)
+    forgetDeleted(account, peer, list)
+    allowChatBack(peer)
+    if (list.some(({ mine }) => mine)) noteWritten(peer, false)
     const current = messages[chatKey] ?? []
     const next = mergeChatLists(current, list, { movesShown: true })
     if (next === current) continue
