@@ -4,6 +4,7 @@ import { NS } from '@/core/namespaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
+import { storeHeldItems } from '@/core/storedItem'
 import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
 import { loadArchiveSyncPoint } from '@/xmpp/archive/syncPoint'
 import { fakeArchive, type FakeArchive } from '@/xmpp/testing/archive'
@@ -108,6 +109,18 @@ test('a slow catch-up gets further with every connection, though none of them la
   await catchUpArchive()
   expect(archive.pages).toBe(4)
   expect(bodies()).toHaveLength(300)
+})
+
+test('a full storage doesn’t keep a first catch-up at its beginning', async () => {
+  archive.messages = Array.from({ length: 1600 }, (_, n) => text(`m${n}`))
+  const full = vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  archive.breaksAfter(60)
+  await catchUpArchive()
+  full.mockRestore()
+  storeHeldItems()
+  expect(bodies()).toHaveLength(1600)
 })
 
 test('what the shell has not stored yet is read again after a crash', async () => {

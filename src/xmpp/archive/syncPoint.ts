@@ -1,5 +1,5 @@
 import { bareJid } from '@/core/jid'
-import { parseItem, writeItem } from '@/core/storedItem'
+import { holdItem, parseItem } from '@/core/storedItem'
 
 /** How far this device has read the account's archive. */
 export interface ArchiveSyncPoint {
@@ -24,9 +24,9 @@ export function loadArchiveSyncPoint(account: string): ArchiveSyncPoint {
   }
 }
 
-/** Where nothing can be stored, the next catch-up reads a little more again. */
+/** Where nothing can be stored, it holds as long as the page is open: a long catch-up goes on from there. */
 export const saveArchiveSyncPoint = (account: string, point: ArchiveSyncPoint): void =>
-  void writeItem(key(account), JSON.stringify(point))
+  void holdItem(key(account), JSON.stringify(point))
 
 /** Never goes back in time; null when there is nothing to write. */
 export function mergeArchiveSyncPoints(old: ArchiveSyncPoint, next: ArchiveSyncPoint): ArchiveSyncPoint | null {
