@@ -23,6 +23,7 @@ import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { markMucSendReady, resetMucSendReady } from '@/xmpp/rooms/roomState'
+import { resetAccountState } from '@/xmpp/session/accountReset'
 import { sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 
@@ -41,7 +42,7 @@ async function hear(from: number, to: number, replayed = false): Promise<void> {
   for (let n = from; n <= to; n++) {
     const message = text(n)
     message.append(xml('stanza-id', { xmlns: 'urn:xmpp:sid:0', by: room, id: String(n - 1) }))
-    if (replayed) message.append(xml('delay', { xmlns: 'urn:xmpp:delay', stamp: archive.stampOf(n - 1) }))
+    if (replayed) message.append(xml('delay', { xmlns: NS.DELAY, from: room, stamp: archive.stampOf(n - 1) }))
     await handleChatMessage(message)
   }
 }
@@ -56,6 +57,7 @@ beforeEach(() => {
   useSession.getState().reset()
   useSession.getState().setOnline(`${anna}/1`)
   useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  useSession.getState().setMucOccupant(room, 'boris', true, 'boris@kavinta.test/1')
   setLocalJid(`${anna}/1`)
   expectRoomHistory(room)
 })
@@ -212,17 +214,20 @@ test('what a group has lost with a day leaves once more, unless all have read it
   expect(leaving()).toEqual(['lost', 'lost too'])
 })
 
+/** A server that was set back has lost the newest text that is known here. */
+function loseADay(lastKept: number): void {
+  const ts = Date.parse(archive.stampOf(lastKept))
+  const lost = { id: 'lost', from: room, to: room, body: 'lost', ts, place: ts * PLACE_STEP, mine: false }
+  useSession.getState().addMessage({ ...lost, mucNick: 'boris', stanzaIds: [{ by: room, id: '99999' }] })
+  localStorage.setItem(`tremzorchat-room-sync:${anna}:${room}`, '99999')
+  const { stampOf } = archive
+  archive.stampOf = (n) => stampOf(n < lastKept ? n : n + 3600)
+}
+
 test('a group whose server was set back isn’t read from its beginning, but all that was missed since is', async () => {
   plug(encryption.isReady, () => true)
   say(1, 2400)
-  const stanzaIds = [{ by: room, id: '9999' }]
-  const lostAt = Date.parse(archive.stampOf(2400))
-  const place = lostAt * PLACE_STEP
-  const lost = { id: 'lost', from: room, to: room, body: 'lost', ts: lostAt, place, mine: false, mucNick: 'boris' }
-  useSession.getState().addMessage({ ...lost, stanzaIds })
-  localStorage.setItem(`tremzorchat-room-sync:${anna}:${room}`, '9999')
-  const start = Date.parse(archive.stampOf(0))
-  archive.stampOf = (n) => new Date(start + (n < 2400 ? n : n + 3600) * 1000).toISOString()
+  loseADay(2400)
   say(3001, 3300)
   const own = { id: 'own', from: anna, to: room, body: 'own', mine: true, mucNick: 'anna' }
   useSession.getState().addMessage({ ...own, ts: Date.parse(archive.stampOf(2700)), receipt: 'sending' })
@@ -232,6 +237,54 @@ test('a group whose server was set back isn’t read from its beginning, but all
   await reading
   expect(messagesWith(room).filter(({ body }) => Number(body) > 3000)).toHaveLength(300)
   expect(archive.pages).toBeLessThan(12)
+})
+
+test('after such a day a gap closes also when the program ended while it was read', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 100)
+  loseADay(100)
+  say(101, 600)
+  archive.breaksAfter(6)
+  await readMissedRoomMessages(room)
+
+  const { messages } = useSession.getState()
+  resetAccountState()
+  useSession.getState().setOnline(`${anna}/1`)
+  useSession.setState({ messages }) // as the next start reads them from the disk
+  setXmpp(archive.client)
+  expectRoomHistory(room)
+  await readMissedRoomMessages(room)
+  expect(messagesWith(room).filter(({ body }) => Number(body) > 100)).toHaveLength(500)
+})
+
+test('after such a day a web page, which has no texts of its own, doesn’t read years', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 5000)
+  localStorage.setItem(`tremzorchat-room-sync:${anna}:${room}`, '99999')
+  await readMissedRoomMessages(room)
+  expect(archive.pages).toBeLessThan(30)
+})
+
+test('whoever looked into a new group for a moment finds all that was said since', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 40)
+  await ensureChatHistoryLoaded(room)
+  say(41, 1500)
+  await readMissedRoomMessages(room)
+  expect(count()).toBe(1500)
+})
+
+test('a text that a fast server dated ahead doesn’t hide what was said once its clock was right', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 5)
+  await readMissedRoomMessages(room)
+  const { stampOf } = archive
+  archive.stampOf = (n) => (n === 4 ? new Date(Date.now() + 3 * 3_600_000).toISOString() : stampOf(n))
+  say(6, 8)
+  expectRoomHistory(room)
+  await hear(5, 5, true) // the only one since then, by its time
+  await readMissedRoomMessages(room)
+  expect(count()).toBe(8)
 })
 
 test('whoever was away for longer than the archive keeps texts gets all that it still has', async () => {
@@ -276,8 +329,9 @@ test('the archive is left alone when the replay reaches what is known', async ()
   say(6, 8)
   expectRoomHistory(room)
   await hear(1, 8, true)
-  setXmpp({} as XmppClient) // asking it would fail
+  const { pages } = archive
   await readMissedRoomMessages(room)
+  expect(archive.pages).toBe(pages)
   expect(count()).toBe(8)
 })
 

@@ -9,6 +9,7 @@ import { log } from '@/core/log/logger'
 import { type ArchiveClock, createArchiveClock } from '@/core/places/archiveClock'
 import { isAnyOpeningAbove, placeByTime } from '@/core/places/messagePlaces'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
+import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findSameIdentity, messageIds } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
@@ -17,7 +18,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { readItem, writeItem } from '@/core/storedItem'
 import { messagesWith } from '@/core/session/storedMessages'
 import { queryArchive } from '@/xmpp/archive/archiveQuery'
-import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
+import { fetchMamHistory, type HistoryPage } from '@/xmpp/archive/chatHistoryPages'
 import { closeGap, notePageAbove } from '@/xmpp/archive/historyGaps'
 import { sendLostInRoom } from '@/xmpp/archive/lostTexts'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
@@ -30,8 +31,8 @@ import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 
 /**
- * Page limit for a room that this device has never read. A gap has none, however long it is: scrolling up wouldn't fill
- * one that is left in the middle.
+ * Page limit for a room of which nothing is here. A gap has none, however long it is: scrolling up wouldn't fill one
+ * that is left in the middle.
  */
 const FIRST_PAGES = 25
 /** Some 40 texts with their read marks. Behind a longer gap it is worth asking whether the archive still has its end. */
@@ -99,7 +100,8 @@ export const isMissedInRoom = (room: string, message: ChatMessage): boolean =>
 const archiveIdOf = (message: Element) => stanzaIdsOf(message)[0]?.id
 
 /**
- * Handles a room's replay of its last messages after a join: when a known one is among them, nothing is missing.
+ * Handles a room's replay of its last messages after a join: when a known one is among them, nothing is missing. One
+ * that is dated ahead proves nothing: the server's clock was put right since, and the room replays by time.
  * Answers the time of a replayed message.
  */
 export function noteRoomReplay(message: Element): number | undefined {
@@ -109,7 +111,7 @@ export function noteRoomReplay(message: Element): number | undefined {
   const isText = isOmemoMessage(message) || elText(message.getChild('body')) !== ''
   if (isText && !groupAuthorOf(message)) withAbsentAuthors().add(room)
   if (withAbsentAuthors().has(room)) complete.delete(room)
-  else if (archiveIdOf(message) === newestKnown(room)) complete.set(room, getXmpp())
+  else if (archiveIdOf(message) === newestKnown(room) && stamp <= serverNow()) complete.set(room, getXmpp())
   return replayClocks().get(room)?.(room, messageStableId(message), stamp) ?? stamp
 }
 
@@ -199,6 +201,10 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
     }
     return messagesWith(room).filter(isLost)
   }
+  /** Whether something that the archive told before stands above what was read. */
+  const leadsToKnown = ({ messages, added }: HistoryPage) =>
+    (messages.length === 0 || added.length > 0) &&
+    messagesWith(room).some((message) => placeOf(message) < (beforePlace ?? 0) && assignedId(message, room))
   let isSetBack = false
   const earlier = reached().get(room)
   try {
@@ -215,8 +221,9 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
         isSetBack ||= page.complete || (await hasLost(client, room, known))
       if (page.complete || !page.firstId || page.firstId === beforeId) break
       // What was said before the lost day is here already: all would read years of it at once, for nothing.
-      if (isSetBack && (lost().length > 0 || (page.messages.length > 0 && page.added.length === 0))) break
-      if (!known && pages >= FIRST_PAGES) break
+      if (isSetBack && lost().length > 0) break
+      // A known page alone isn't the gap's end: it may be from a run that was cut short.
+      if ((!known || isSetBack) && pages >= FIRST_PAGES && !leadsToKnown(page)) break
       notePageAbove(room, page)
       beforeId = page.firstId
       if (earlier?.newest && earlier.untried === untriedBefore && page.archiveIds.includes(earlier.newest)) {

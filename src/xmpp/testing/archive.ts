@@ -11,7 +11,7 @@ export interface FakeArchive {
   /** Pages asked for so far. */
   pages: number
   /** The messages come a second apart. */
-  stampOf(place: number): string
+  stampOf: (place: number) => string
   /** No answer comes after that many further pages. */
   breaksAfter(pages: number): void
 }
