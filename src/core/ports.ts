@@ -49,8 +49,8 @@ export const forgetMessageRecoveryAuthorization = port(
 export const retryPendingMucDecrypt = port((_room: string): void => {})
 export const leaveMuc = port((_room: string, _nick?: string): Promise<void> => Promise.resolve())
 export const removeBookmark = port((_room: string): Promise<void> => Promise.resolve())
-/** Hear whom the user's roster has no longer. */
-export const formerContactHearers = joinList<(people: readonly string[]) => void>()
+/** Hear who isn't in the user's roster any more. */
+export const formerContactHearers = joinList<(isFormer: (person: string) => boolean) => void>()
 export const dropQueuedText = port((_messageId: string): void => {})
 export const dropQueuedChat = port((_peer: string): void => {})
 /** Whether a message will be sent again, although the server may have it from an earlier attempt. */

@@ -2,7 +2,7 @@ import { isOwnCabin, isSameDomain, type PlainInvite } from '@/cabins/invites/inv
 import { bareJid } from '@/core/jid'
 import { type Contact, isRoom, type MucMember } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
-import { contactOf } from '@/core/session/contactOf'
+import { contactOf, personOf } from '@/core/session/contactOf'
 import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
 
 export const MODERATORS: readonly string[] = ['owner', 'admin']
@@ -27,7 +27,7 @@ async function membersOf(room: string): Promise<readonly MucMember[]> {
 
 /** Whether the cabin may come into the list under that name, and with that PIN. */
 export async function isTrustedInvite({ room }: PlainInvite, from: string): Promise<boolean> {
-  if (!isSubscribedPerson(contactOf(from)) || !isOwnCabin(room)) return false
+  if (!isSubscribedPerson(personOf(from)) || !isOwnCabin(room)) return false
   // Only they can invite: anybody else would just give a cabin that we know the look of another one.
   const mucMembers = await membersOf(room)
   return mucMembers.length === 0 || MODERATORS.includes(affiliationIn({ mucMembers }, from))
@@ -38,7 +38,7 @@ export async function isTrustedInvite({ room }: PlainInvite, from: string): Prom
  * he let everybody himself: after the loss of his phone only they know the name.
  */
 export async function mayNameCabin(room: string, from: string, own: string): Promise<boolean> {
-  if (!isOwnCabin(room) || (from !== own && !isSubscribedPerson(contactOf(from)))) return false
+  if (!isOwnCabin(room) || (from !== own && !isSubscribedPerson(personOf(from)))) return false
   const mucMembers = await membersOf(room)
   const [theirs, ours] = [affiliationIn({ mucMembers }, from), affiliationIn({ mucMembers }, own)]
   const mayTell = from === own || ours === 'owner' ? BELONGING : MODERATORS

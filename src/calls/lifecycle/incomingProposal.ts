@@ -2,7 +2,7 @@ import { perAccount } from '@/core/account/perAccount'
 import { bareJid, jidDomain, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isRoom } from '@/core/session/contact'
-import { contactOf } from '@/core/session/contactOf'
+import { personOf } from '@/core/session/contactOf'
 import { askForServers } from '@/calls/jingle/prepareMedia'
 import { acceptIncoming } from '@/calls/lifecycle/answerCall'
 import { isDeclinedAhead, takeAutoAccept } from '@/calls/lifecycle/answeredAhead'
@@ -36,7 +36,7 @@ import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 export function mayCall(from: string): boolean {
   const local = getLocalJid()
   const peer = bareJid(from)
-  const contact = contactOf(peer)
+  const contact = personOf(peer)
   return (
     !sameBareJid(local, peer) &&
     jidDomain(peer) === jidDomain(local) &&
@@ -48,7 +48,7 @@ export function mayCall(from: string): boolean {
 /** One program holds one call: who calls again from there, or is gone from there, has lost the first. */
 function hasLost({ session, peerFullJid }: Call, from: string): boolean {
   if (session.state !== 'active') return true
-  const { resources = [] } = contactOf(session.peerJid) ?? {}
+  const { resources = [] } = personOf(session.peerJid) ?? {}
   return from === peerFullJid || !resources.includes(peerFullJid ?? '')
 }
 

@@ -1,6 +1,6 @@
 import { log } from '@/core/log/logger'
 import { detectPlatform } from '@/core/platform/detect'
-import { contactOf } from '@/core/session/contactOf'
+import { personOf } from '@/core/session/contactOf'
 import { signal } from '@/core/signal'
 import { type Call, callTimer } from '@/calls/lifecycle/call'
 import { callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
@@ -23,7 +23,7 @@ export const NO_MICROPHONE = 'Собеседник ответил, но его �
 const SILENT_DEVICE = '📞 Не ответили. Не все устройства собеседника зазвонят, пока вы не сверите их отпечатки.'
 
 export function outgoingNoAnswerMs(peer: string): number {
-  const contact = contactOf(peer)
+  const contact = personOf(peer)
   const resources = contact?.resources ?? []
   return resources.length === 0 || resources.some((jid) => jid.includes('.web.')) ? LONGEST_WAIT_MS : OUTGOING_MS
 }

@@ -3,7 +3,7 @@ import { bareJid, jidDomain, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { makeId } from '@/core/ids'
-import { contactOf } from '@/core/session/contactOf'
+import { personOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { prepareOffer, sendOffer } from '@/calls/jingle/offerAndAnswer'
 import { prepareMedia } from '@/calls/jingle/prepareMedia'
@@ -43,7 +43,7 @@ export async function startOutgoing(peer: string, media: readonly CallMedia[]): 
   // Nothing encrypted reaches another server: people there would answer and then hear nothing.
   if (jidDomain(peerJid) !== jidDomain(local)) throw new Error('Позвонить можно только собеседнику со своего сервера')
 
-  const { resources: known = [], subscription } = contactOf(peerJid) ?? {}
+  const { resources: known = [], subscription } = personOf(peerJid) ?? {}
   // His device rings only for people whose presence he wants.
   if (subscription === 'none' || subscription === 'to') throw new Error(NOT_ACCEPTED)
 

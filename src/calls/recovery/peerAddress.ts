@@ -1,10 +1,10 @@
-import { contactOf } from '@/core/session/contactOf'
+import { personOf } from '@/core/session/contactOf'
 import type { Call } from '@/calls/lifecycle/call'
 import { callReport } from '@/calls/report/callReport'
 import { choosePeerResource, dialectForJid, resourceStem } from '@/calls/sdp/restartRules'
 
 /** The peer's devices that are online, as far as its presence tells. */
-export const resourcesOf = ({ session }: Call): readonly string[] => contactOf(session.peerJid)?.resources ?? []
+export const resourcesOf = ({ session }: Call): readonly string[] => personOf(session.peerJid)?.resources ?? []
 
 /** Another device of the peer may speak another way of restarts. */
 export function adoptPeerDialect({ restart }: Call, before: string | undefined, now: string): void {

@@ -1,6 +1,6 @@
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { localPart, sameBareJid } from '@/core/jid'
-import { contactByJid } from '@/core/session/contactList'
+import { contactByJid, findPerson } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 
 /* What the user calls somebody. Whoever writes a name on the screen asks here, or `displayName` with the contact at hand. */
@@ -10,9 +10,9 @@ export const givenName = (jid: string | undefined): string => (jid && useChatPre
 
 /** As the list of chats calls a person or a group. */
 export function chatName(jid: string): string {
-  const { contacts, jid: account } = useSession.getState()
-  const contact = contactByJid(contacts, jid)
-  return contact ? useChatPrefs.getState().displayName(contact, account) : givenName(jid) || localPart(jid) || jid
+  const session = useSession.getState()
+  const contact = findPerson(session, jid)
+  return contact ? useChatPrefs.getState().displayName(contact, session.jid) : givenName(jid) || localPart(jid) || jid
 }
 
 /** Somebody who is seen or heard in a room: whoever has no name from the user has the one that he chose there. */
@@ -24,9 +24,10 @@ export const nameInRoom = (
 
 /** Somebody who may read or enter a room: a nick, which anybody can choose, counts only for who is no contact. */
 export function memberName(room: string, jid: string): string {
-  const { contacts } = useSession.getState()
-  const nick = () => contactByJid(contacts, room)?.mucMembers?.find((member) => sameBareJid(member.jid, jid))?.nick
-  return givenName(jid) || contactByJid(contacts, jid)?.name || nick() || jid
+  const session = useSession.getState()
+  const { mucMembers } = contactByJid(session.contacts, room) ?? {}
+  const nick = () => mucMembers?.find((member) => sameBareJid(member.jid, jid))?.nick
+  return givenName(jid) || findPerson(session, jid)?.name || nick() || jid
 }
 
 /** A text with names in it, for a screen: it changes with the contacts and with what the user calls them. */

@@ -7,6 +7,7 @@ export const initialSession: SessionFields = {
   conn: 'idle',
   error: null,
   contacts: [],
+  unlisted: [],
   mucOccupantResources: {},
   subRequests: [],
   activeJid: null,
@@ -48,13 +49,18 @@ function withoutLiveRoom(contact: Contact): Contact {
 export function connectionOperations(set: SetSession, get: GetSession): ConnectionOperations {
   /** Any step away from a running connection. */
   const disconnected = (change: Partial<SessionFields>) => {
-    const { conn, contacts } = get()
+    const { conn, contacts, unlisted } = get()
     const still = contacts.map((contact) => {
       const absent = withoutPresence(contact)
       return conn === 'online' ? withoutLiveRoom(absent) : absent
     })
     const same = still.every((contact, index) => contact === contacts[index])
-    set({ ...change, contacts: same ? contacts : still, mucOccupantResources: {} })
+    set({
+      ...change,
+      contacts: same ? contacts : still,
+      unlisted: unlisted.map(withoutPresence),
+      mucOccupantResources: {},
+    })
   }
 
   return {

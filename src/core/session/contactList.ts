@@ -1,6 +1,6 @@
 import { bareJid } from '@/core/jid'
 import { russianOrder } from '@/core/russianOrder'
-import { type Contact, withCabinKind } from '@/core/session/contact'
+import { type Contact, isRosterContact, withCabinKind } from '@/core/session/contact'
 import { sortedPlace } from '@/core/sortedPlace'
 
 const compareByActivity = (a: Contact, b: Contact): number =>
@@ -33,6 +33,15 @@ export function contactByJid(contacts: readonly Contact[], jid: string | null | 
     indexed = { contacts, byJid: new Map(contacts.map((contact) => [contact.jid, contact])) }
   return indexed.byJid.get(bareJid(jid))
 }
+
+type People = Record<'contacts' | 'unlisted', readonly Contact[]>
+
+/** The same, also for whom `contacts` leaves out. */
+export const findPerson = ({ contacts, unlisted }: People, jid: string): Contact | undefined =>
+  contactByJid(contacts, jid) ?? findContact(unlisted, jid)
+
+export const rosterPeople = ({ contacts, unlisted }: People): Contact[] =>
+  [...contacts, ...unlisted].filter(isRosterContact)
 
 /** Puts a new or changed contact where it belongs by its activity. */
 export function placeContact(contacts: Contact[], contact: Contact): Contact[] {

@@ -1,10 +1,13 @@
 import { isLikelyMucJid } from '@/core/jid'
 import { type Contact, isRoom } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
+import { findContact, findPerson } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 
 /** What is known of this person or room right now. */
 export const contactOf = (jid: string): Contact | undefined => findContact(useSession.getState().contacts, jid)
+
+/** The same, also for whom the list of chats leaves out because his chat was removed: whoever asks who somebody is. */
+export const personOf = (jid: string): Contact | undefined => findPerson(useSession.getState(), jid)
 
 /** Whether what is sent there goes to a room. */
 export const isRoomJid = (jid: string): boolean => isRoom(contactOf(jid)) || isLikelyMucJid(jid)

@@ -3,6 +3,7 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { forgetMessageRecoveryAuthorization, leaveMuc } from '@/core/ports'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRosterContact } from '@/core/session/contact'
+import { personOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 
 const me = 'ivan@a.test'
@@ -107,6 +108,18 @@ test('a removed chat stays away until something new is said in it', () => {
     fromOlga({ id: 'live', ts: 2000 }),
   ]
   expect(session().prependMessages(olga, past)).toBe(0)
+})
+
+test('whoever lost only his chat is the contact that he was, and comes back so', () => {
+  session().setContacts([{ jid: olga, name: 'Ольга', subscription: 'both' }])
+  session().removeChatLocal(olga)
+  session().setContacts([{ jid: olga, name: olga }]) // my text to her, from another device
+  session().setResourceOnline(`${olga}/phone`, true)
+  const known = { name: 'Ольга', subscription: 'both', resources: [`${olga}/phone`] }
+  expect(session().contacts).toEqual([])
+  expect(personOf(olga)).toMatchObject(known)
+  session().addMessage(fromOlga({ ts: Date.now() + 1000 }))
+  expect(contact(olga)).toMatchObject({ ...known, lastPreview: 'Привет' })
 })
 
 test('a chat removed while offline ignores archived messages of the next minute', () => {

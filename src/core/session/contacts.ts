@@ -10,7 +10,15 @@ import {
 } from '@/core/ports'
 import { serverNow } from '@/core/serverTime'
 import { type Contact, isChat, isRoom, withCabinKind } from '@/core/session/contact'
-import { changeContact, findContact, mergeContactList, patchContact, placeContact } from '@/core/session/contactList'
+import {
+  changeContact,
+  findContact,
+  findPerson,
+  mergeContactList,
+  patchContact,
+  placeContact,
+  rosterPeople,
+} from '@/core/session/contactList'
 import { rememberCleared } from '@/core/session/deletedHere'
 import {
   buildHiddenChatMarker,
@@ -22,29 +30,20 @@ import {
 } from '@/core/session/hiddenChats'
 import { setUnread } from '@/core/session/unread'
 import { messagePreviewText } from '@/core/session/messagePreview'
-import {
-  forgetSubscription,
-  forgetSubscriptionsBut,
-  rememberRemovedContact,
-  takeRemovedContact,
-} from '@/core/session/removedContacts'
 import type { ContactOperations, GetSession, SetSession } from '@/core/session/sessionState'
 
 const storedUnread = (jid: string) => useChatPrefs.getState().get(jid).unread
 
-/** A contact for someone whom no list has named yet; what was unread before the last start still is. */
-function buildContact(account: string | null, jid: string, fields: Partial<Contact>): Contact {
-  const bare = bareJid(jid)
-  const removed = takeRemovedContact(account, bare)
-  return withCabinKind({
-    // A stranger's whole address tells him from a contact with the same name elsewhere.
-    name: removed?.name ?? (isRoom(fields) || isCabinRoom(bare) ? localPart(bare) : bare),
-    ...(removed?.subscription !== undefined && { subscription: removed.subscription }),
-    ...(removed?.circles && { circles: removed.circles }),
-    unread: storedUnread(bare) ?? 0,
-    ...fields,
-    jid: bare,
-  })
+/** What is left of a contact without his chat. */
+const withoutChat = (contact: Contact): Contact => {
+  const { jid, name, subscription, circles, resources, status, avatarUrl, profileLevel } = contact
+  return { jid: bareJid(jid), name, subscription, circles, resources, status, avatarUrl, profileLevel }
+}
+
+/** An entry of a list about somebody whose chat was removed. One without a subscription only has his address. */
+function withKnown(known: Contact | undefined, entry: Contact): Contact {
+  if (!known) return entry
+  return entry.subscription === undefined ? { ...entry, ...known } : { ...known, circles: undefined, ...entry }
 }
 
 /** Other people's usual programs ring first, further windows of this one last. */
@@ -73,9 +72,32 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
   }
 
   const change = (jid: string, edit: (contact: Contact) => Contact) => {
-    const { contacts } = get()
-    const next = changeContact(contacts, jid, edit)
-    if (next !== contacts) set({ contacts: next })
+    for (const list of ['contacts', 'unlisted'] as const) {
+      const before = get()[list]
+      const next = changeContact(before, jid, edit)
+      if (next !== before) set({ [list]: next })
+    }
+  }
+
+  /** Who is listed again. */
+  const takeUnlisted = (jid: string): Contact | undefined => {
+    const { unlisted } = get()
+    const known = findContact(unlisted, jid)
+    if (known) set({ unlisted: unlisted.filter((contact) => contact !== known) })
+    return known && withoutChat(known)
+  }
+
+  /** A contact for someone whom no list has named yet; what was unread before the last start still is. */
+  const buildContact = (jid: string, fields: Partial<Contact>): Contact => {
+    const bare = bareJid(jid)
+    return withCabinKind({
+      // A stranger's whole address tells him from a contact with the same name elsewhere.
+      name: isRoom(fields) || isCabinRoom(bare) ? localPart(bare) : bare,
+      ...takeUnlisted(bare),
+      unread: storedUnread(bare) ?? 0,
+      ...fields,
+      jid: bare,
+    })
   }
 
   const removeWhere = (gone: (contact: Contact) => boolean) => {
@@ -89,14 +111,12 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
   return {
     setContacts(list) {
       const { jid: account, contacts } = get()
-      const listed = list
-        .filter((entry) => {
-          if (!hiddenChatMarker(account, entry.jid) || !isHideableChat(account, entry.jid, entry)) return true
-          if (account) rememberRemovedContact(account, entry) // he comes back as the contact that he is
-          return false
-        })
-        .map(withLastMessage)
-      for (const entry of listed) takeRemovedContact(account, entry.jid)
+      const staysAway = (entry: Contact) =>
+        Boolean(hiddenChatMarker(account, entry.jid)) && isHideableChat(account, entry.jid, entry)
+      const people = list.map((entry) => withKnown(takeUnlisted(entry.jid), entry))
+      const away = people.filter(staysAway)
+      if (away.length > 0) set({ unlisted: [...get().unlisted, ...away.map(withoutChat)] })
+      const listed = people.filter((entry) => !staysAway(entry)).map(withLastMessage)
       const next = mergeContactList(contacts, listed, storedUnread)
       if (next !== contacts) set({ contacts: next })
     },
@@ -105,10 +125,13 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       const gone = new Set(jids.map(bareJid))
       const own = bareJid(get().jid)
       removeWhere((c) => !isRoom(c) && gone.has(bareJid(c.jid)) && bareJid(c.jid) !== own)
-      for (const hear of formerContactHearers) hear([...gone])
+      // They would come back as the strangers that they are now.
+      const { unlisted } = get()
+      if (unlisted.some((c) => gone.has(c.jid)))
+        set({ unlisted: unlisted.map((c) => (gone.has(c.jid) ? { ...c, subscription: undefined } : c)) })
+      for (const hear of formerContactHearers) hear((person) => gone.has(person))
       const prefs = useChatPrefs.getState()
       for (const jid of gone) {
-        forgetSubscription(get().jid, jid)
         // Also when nothing is noted: old messages that come from an archive would make him known again.
         if (prefs.get(jid).wroteTo !== false) prefs.patch(jid, { wroteTo: false })
       }
@@ -116,11 +139,9 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
 
     pruneRoster(jids) {
       const roster = new Set(jids.map(bareJid))
-      const left = get().contacts.filter(
-        (c) => !isRoom(c) && c.subscription !== undefined && !roster.has(bareJid(c.jid)),
-      )
-      if (left.length) get().removeContacts(left.map((c) => c.jid))
-      forgetSubscriptionsBut(get().jid, roster)
+      const left = rosterPeople(get()).filter(({ jid }) => !roster.has(bareJid(jid)))
+      if (left.length) get().removeContacts(left.map(({ jid }) => jid))
+      for (const hear of formerContactHearers) hear((person) => !roster.has(person)) // others left while this device was off
     },
 
     unlistRoom: (room) => removeWhere((c) => isRoom(c) && sameBareJid(c.jid, room)),
@@ -140,7 +161,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
     },
 
     touchContact(jid, preview, ts) {
-      const { contacts, jid: account } = get()
+      const { contacts } = get()
       const known = findContact(contacts, jid)
       if (!known && isHidden(jid)) return
       const isNewer = known?.lastTs === undefined || ts >= known.lastTs
@@ -149,15 +170,15 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
             known,
             isNewer ? { lastPreview: preview, lastTs: ts } : { lastPreview: known.lastPreview ?? preview },
           )
-        : buildContact(account, jid, { lastPreview: preview, lastTs: ts })
+        : buildContact(jid, { lastPreview: preview, lastTs: ts })
       if (contact !== known) set({ contacts: placeContact(contacts, contact) })
       useChatPrefs.getState().touchChat(jid, ts)
     },
 
     incrementUnread(jid) {
       if (isHidden(jid)) return
-      const { contacts, jid: account } = get()
-      const contact = findContact(contacts, jid) ?? buildContact(account, jid, { lastTs: serverNow() })
+      const { contacts } = get()
+      const contact = findContact(contacts, jid) ?? buildContact(jid, { lastTs: serverNow() })
       const unread = (contact.unread ?? 0) + 1
       set({ contacts: placeContact(contacts, { ...contact, unread }) })
       useChatPrefs.getState().setReadState(jid, { unread })
@@ -174,7 +195,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       if (jid && isHidden(jid)) {
         get().allowChatBack(jid)
         const { contacts } = get()
-        if (!findContact(contacts, jid)) set({ contacts: placeContact(contacts, buildContact(get().jid, jid, {})) })
+        if (!findContact(contacts, jid)) set({ contacts: placeContact(contacts, buildContact(jid, {})) })
       }
       set({ activeJid: jid })
       if (jid) get().markRead(jid)
@@ -191,7 +212,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       })
     },
 
-    getBestResource: (jid) => findContact(get().contacts, jid)?.resources?.[0],
+    getBestResource: (jid) => findPerson(get(), jid)?.resources?.[0],
 
     setChatState: (jid, state) =>
       change(jid, (c) =>
@@ -201,7 +222,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
     setMamMeta(jid, fields) {
       const { contacts } = get()
       if (findContact(contacts, jid)) change(jid, (c) => patchContact(c, fields))
-      else if (!isHidden(jid)) set({ contacts: [...contacts, buildContact(get().jid, jid, fields)] })
+      else if (!isHidden(jid)) set({ contacts: [...contacts, buildContact(jid, fields)] })
     },
 
     setMamLoading(jid, loading) {
@@ -226,7 +247,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       }
       const key = account ? conversationKey(account, peer) : ''
       if (account && contact && isHideableChat(account, peer, contact)) {
-        rememberRemovedContact(account, contact)
+        set({ unlisted: [...get().unlisted, withoutChat(contact)] })
         rememberCleared(account, peer, get().messages[key] ?? [], contact.lastTs) // it comes back without its past
         const useCurrentTime = isArchiveCatchUpActive() || conn !== 'online'
         hideChat(account, peer, buildHiddenChatMarker(get().messages[key] ?? [], serverNow(), useCurrentTime))

@@ -11,6 +11,8 @@ export interface SessionFields {
   /** The last error, as shown to the user. */
   error: string | null
   contacts: Contact[]
+  /** People whose chats were removed. Each is still who he was: `personOf` finds him, and he comes back so. */
+  unlisted: Contact[]
   /** Real full JIDs by room and nick, where the room reports them. */
   mucOccupantResources: Record<string, Record<string, string>>
   /** People who ask to see when we're online, in the order of their asking. */

@@ -6,7 +6,7 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { showToast } from '@/core/notify/toast'
 import { isRosterContact } from '@/core/session/contact'
-import { contactOf } from '@/core/session/contactOf'
+import { personOf } from '@/core/session/contactOf'
 import { signal } from '@/core/signal'
 import { TookTooLong, withTimeout } from '@/core/withTimeout'
 import { workerForgetDevice, workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
@@ -219,7 +219,7 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
  * signed in; older ones refuse to answer.
  */
 function isStranger(peer: string): boolean {
-  const { subscription } = contactOf(peer) ?? {}
+  const { subscription } = personOf(peer) ?? {}
   return peer !== omemo.account && subscription !== 'to' && subscription !== 'both'
 }
 
@@ -325,7 +325,7 @@ export function takeDeviceListPush(stanza: Element): { publisher: string; ids: r
   if (!list) return { publisher, ids: null }
 
   // Anybody can push a list, and thousands of devices would fill the storage. When it matters, the list is read anyway.
-  const known = publisher === omemo.account || isRosterContact(contactOf(publisher))
+  const known = publisher === omemo.account || isRosterContact(personOf(publisher))
   if (!known) return { publisher, ids: null }
   const ids = bounded(publisher, readDeviceList(list).ids)
   const changed = !sameDevices(knownDeviceIds(publisher), ids)

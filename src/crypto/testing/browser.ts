@@ -12,7 +12,7 @@ interface WorkerRecord {
 }
 
 /** The crypto worker without its thread. */
-const testWorker = (record: WorkerRecord) =>
+export const testWorker = (record: WorkerRecord) =>
   class {
     onmessage?: (event: { data: unknown }) => void
     private readonly store = new SnapshotKeyStore()

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useReducer, useSyncExternalStore } from 'react'
 import { useNames } from '@/core/chatprefs/chatName'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { showToast } from '@/core/notify/toast'
-import { isRosterContact } from '@/core/session/contact'
+import { rosterPeople } from '@/core/session/contactList'
 import type { NamedContact } from '@/core/session/filterContacts'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -22,7 +22,7 @@ const MAX_RECENT = 4
 const usePeopleText = (owner: string) =>
   useNames(() => {
     const { displayName } = useChatPrefs.getState()
-    const people = useSession.getState().contacts.filter((one) => isRosterContact(one) && one.jid !== owner)
+    const people = rosterPeople(useSession.getState()).filter((one) => one.jid !== owner)
     return JSON.stringify(people.map((one) => ({ jid: one.jid, name: displayName(one) })))
   })
 

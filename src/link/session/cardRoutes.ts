@@ -1,7 +1,6 @@
 import { perAccount } from '@/core/account/perAccount'
 import { bareJid, jidResource } from '@/core/jid'
-import { contactByJid } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
+import { personOf } from '@/core/session/contactOf'
 import { setFields } from '@/core/setFields'
 import { isLinkIdConflicted } from '@/link/book/deviceBook'
 import type { LinkKind } from '@/link/frames/packet'
@@ -52,7 +51,7 @@ export function rememberCardRoute(account: string, from: string, card: Omit<Rout
 
 /** The contact's online devices. */
 export function contactRoutes(peer: string): string[] {
-  const resources = contactByJid(useSession.getState().contacts, peer)?.resources ?? []
+  const resources = personOf(peer)?.resources ?? []
   const own = resources.filter((resource) => jidResource(resource) && bareJid(resource) === peer)
   return [...new Set(own.map(linkRoute))]
 }

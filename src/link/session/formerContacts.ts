@@ -1,5 +1,4 @@
 import { log } from '@/core/log/logger'
-import { isRemovedChatOfContact } from '@/core/session/removedContacts'
 import { untilSealed } from '@/link/frames/sendPacket'
 import { revokeTrustedAccess } from '@/link/grants/trustedGrants'
 import { pairedPeople } from '@/link/pairing/pairCache'
@@ -15,16 +14,12 @@ export async function shutOut(owner: string, number: string, peer: string): Prom
 }
 
 /** People who were removed from the contacts: who is taken back later, be it only to chat, would enter as before. */
-export function shutOutFormer(people: readonly string[]): void {
+export function shutOutFormer(isFormer: (person: string) => boolean): void {
   const [owner, number] = [linkOwner(), ownNumber()]
-  for (const peer of people)
+  const prefix = linkScopePrefix(owner, number)
+  for (const peer of prefix ? pairedPeople(prefix).filter(isFormer) : [])
     shutOut(owner, number, peer).catch((error: unknown) => log.warn('link', 'a former pair stays', error))
 }
 
 /** The same for whom another device removed while this one was away. To be asked once the roster is there. */
-export function findFormerContacts(): void {
-  const owner = linkOwner()
-  const prefix = linkScopePrefix(owner, ownNumber())
-  if (!prefix) return
-  shutOutFormer(pairedPeople(prefix).filter((peer) => !isRosterPerson(peer) && !isRemovedChatOfContact(owner, peer)))
-}
+export const findFormerContacts = (): void => shutOutFormer((peer) => !isRosterPerson(peer))

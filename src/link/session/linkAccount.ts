@@ -1,6 +1,7 @@
 import { bareJid } from '@/core/jid'
 import { isRosterContact } from '@/core/session/contact'
-import { contactOf } from '@/core/session/contactOf'
+import { rosterPeople } from '@/core/session/contactList'
+import { personOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { enrolledLinkHash, enrolledLinkId, enrolledPasswordEnabled } from '@/link/device/enrollment'
@@ -14,7 +15,7 @@ export const linkOwner = (): string => bareJid(useSession.getState().jid)
 export const ownNumber = (): string => enrolledLinkId(linkOwner()) ?? ''
 
 /** Only these can be linked: whoever merely wrote, or was removed, isn't one of them. */
-export const isRosterPerson = (jid: string): boolean => isRosterContact(contactOf(jid))
+export const isRosterPerson = (jid: string): boolean => isRosterContact(personOf(jid))
 
 /** The device that this one is paired with, at the contact. */
 export const pairWith = (peer: string): PairedDevice | null => getLinkPair(linkOwner(), bareJid(peer), ownNumber())
@@ -22,8 +23,8 @@ export const pairWith = (peer: string): PairedDevice | null => getLinkPair(linkO
 /** The contacts whose device this one is paired with. */
 export function linkedContacts(): { jid: string; pair: PairedDevice }[] {
   const [owner, number] = [linkOwner(), ownNumber()] // each is read from the storage
-  return useSession.getState().contacts.flatMap((contact) => {
-    const pair = isRosterContact(contact) && getLinkPair(owner, contact.jid, number)
+  return rosterPeople(useSession.getState()).flatMap((contact) => {
+    const pair = getLinkPair(owner, contact.jid, number)
     return pair ? [{ jid: contact.jid, pair }] : []
   })
 }

@@ -1,5 +1,5 @@
 import { bareJid } from '@/core/jid'
-import { contactByJid } from '@/core/session/contactList'
+import { personOf } from '@/core/session/contactOf'
 import { isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { signal } from '@/core/signal'
@@ -67,7 +67,7 @@ export const isAvatarRunCurrent = (mine: AvatarRun, client?: XmppClient): boolea
 export function isAvatarPeer({ owner }: AvatarRun, jid: string): boolean {
   if (!isAvatarJid(jid)) return false
   if (jid === owner) return true
-  const contact = contactByJid(useSession.getState().contacts, jid)
+  const contact = personOf(jid)
   return contact !== undefined && !isRoom(contact)
 }
 

@@ -2,7 +2,7 @@ import { chatName, givenName } from '@/core/chatprefs/chatName'
 import { bareJid, isCabinRoom, jidResource, sameBareJid } from '@/core/jid'
 import { isRosterContact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
-import { contactOf } from '@/core/session/contactOf'
+import { personOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import {
   cutNick,
@@ -78,7 +78,7 @@ function putPosition(sender: Sender, element: Element, point: GeoPoint): void {
   })
 }
 
-const isContact = ({ chat }: Sender) => isRosterContact(contactOf(chat))
+const isContact = ({ chat }: Sender) => isRosterContact(personOf(chat))
 
 /** Positions that go to all of one's people. */
 function handleLivePosition(sender: Sender, element: Element): void {

@@ -4,6 +4,7 @@ import { answerWithin, goodbyeLimit } from '@/core/answerWithin'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { observableStore } from '@/core/observableStore'
+import { rosterPeople } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { geoElement, geoMessage, LIVE_SESSION, positionAttributes } from '@/media/location/geoElements'
 import { type Fix, watchFixes } from '@/media/location/geolocation'
@@ -89,7 +90,7 @@ const isSame = (one: Audience, other: Audience) => one.geoDeny === other.geoDeny
 
 /** Another own device may have shown the user to any of his contacts. */
 const recipientsOf = ({ geoDeny, geoSeenBy }: Audience): GeoRecipient[] => {
-  const { contacts } = useSession.getState()
+  const contacts = rosterPeople(useSession.getState())
   const seenBy = isSharing() ? (geoSeenBy ?? []) : contacts.map(({ jid }) => bareJid(jid))
   // Whom he hides from here may have seen him there.
   const denied = isSharing() || Object.keys(useOwnSharers.getState()).length === 0 ? geoDeny : []

@@ -11,6 +11,7 @@ async function opens(name: string) {
   const { useSession } = await import('@/core/session/sessionStore')
   const { decisionsRestored } = await import('@/core/decisionCopy')
   const choice = await import('@/media/location/placeChoice')
+  const { formerContactHearers } = await import('@/core/ports')
   await decisionsRestored()
   useSession.getState().setOnline(`${name}@kavinta.test/here`)
   useSession.getState().setContacts([contact('boris'), contact('dora')])
@@ -18,7 +19,9 @@ async function opens(name: string) {
     const { geoShare, geoSeenBy, geoDeny } = choice.usePlaceChoice.getState()
     return [geoShare, geoSeenBy, geoDeny]
   }
-  return { ...choice, state, addContact: (who: string) => useSession.getState().setContacts([contact(who)]) }
+  const { setContacts, pruneRoster } = useSession.getState()
+  formerContactHearers.join(choice.forgetViewers)
+  return { ...choice, state, pruneRoster, addContact: (who: string) => setContacts([contact(who)]) }
 }
 
 /** The browser tells the other tabs. */
@@ -52,6 +55,16 @@ test('whoever becomes a contact later is not ticked by switching off and on', as
   anna.hidePlace()
   anna.showPlace()
   expect(anna.state()).toEqual([true, ['dora@kavinta.test'], [boris]])
+})
+
+test('whom another device removed from the contacts while this one was off isn’t ticked any more', async () => {
+  const anna = await opens('anna')
+  anna.addContact('egor')
+  anna.showPlace()
+  const later = await opens('anna') // Egor isn't listed
+  later.pruneRoster(['boris', 'dora'].map((name) => contact(name).jid))
+  later.addContact('egor')
+  expect(later.state()).toEqual([true, [boris, 'dora@kavinta.test'], []])
 })
 
 test('who hid himself stays hidden after a crash', async () => {

@@ -3,7 +3,7 @@ import { bareJid } from '@/core/jid'
 import { parseJson, recordOf } from '@/core/json'
 import { observableStore } from '@/core/observableStore'
 import { serverNow } from '@/core/serverTime'
-import { isRosterContact } from '@/core/session/contact'
+import { rosterPeople } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { textList } from '@/core/settings/normalize'
 import { formerChoice } from '@/media/location/formerChoice'
@@ -68,11 +68,7 @@ const thisMoment = () => Math.max(serverNow(), usePlaceChoice.getState().at + 1)
 export const isTicked = ({ geoSeenBy, geoDeny }: PlaceChoice, person: string): boolean =>
   geoSeenBy ? geoSeenBy.includes(person) : !geoDeny.includes(person)
 
-const contactsNow = () =>
-  useSession
-    .getState()
-    .contacts.filter(isRosterContact)
-    .map(({ jid }) => bareJid(jid))
+const contactsNow = () => rosterPeople(useSession.getState()).map(({ jid }) => bareJid(jid))
 
 /** His contacts of this moment. Later ones wait for a tick: anybody with his password can add some. */
 export function tickContacts(): void {
@@ -112,7 +108,7 @@ export function showPlaceTo(person: string): void {
 }
 
 /** Whoever was a contact once is none again without the user's word. */
-export function forgetViewers(people: readonly string[]): void {
+export function forgetViewers(isFormer: (person: string) => boolean): void {
   const { geoSeenBy } = usePlaceChoice.getState()
-  if (geoSeenBy?.some((person) => people.includes(person))) change({ geoSeenBy: without(geoSeenBy, people) })
+  if (geoSeenBy?.some(isFormer)) change({ geoSeenBy: geoSeenBy.filter((person) => !isFormer(person)) })
 }

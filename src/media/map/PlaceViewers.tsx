@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, localPart } from '@/core/jid'
-import { isRosterContact } from '@/core/session/contact'
+import { rosterPeople } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
 import { Button } from '@/look/controls/Button'
@@ -19,7 +19,9 @@ import { isRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 /** The user's contacts, with ticks at those who see his place while this device shows it. */
 export function PlaceViewers() {
-  const people = useSession((session) => session.contacts).filter(isRosterContact)
+  const contacts = useSession((session) => session.contacts)
+  const unlisted = useSession((session) => session.unlisted)
+  const people = rosterPeople({ contacts, unlisted })
   const { displayName } = useChatPrefs()
   const choice = usePlaceChoice()
   if (people.length === 0)
@@ -54,8 +56,8 @@ export function PlaceViewers() {
 
 function AskForViewers({ onClose }: { onClose: () => void }) {
   const choice = usePlaceChoice()
-  const isAnybodyTicked = useSession(({ contacts }) =>
-    contacts.some((person) => isRosterContact(person) && isTicked(choice, bareJid(person.jid))),
+  const isAnybodyTicked = useSession((session) =>
+    rosterPeople(session).some(({ jid }) => isTicked(choice, bareJid(jid))),
   )
   return (
     <Dialog
@@ -89,7 +91,7 @@ function AskForViewers({ onClose }: { onClose: () => void }) {
  */
 export function usePlaceSwitch() {
   const [isAsking, setAsking] = useState(false)
-  const isAnybodyThere = () => !isRosterLoaded() || useSession.getState().contacts.some(isRosterContact)
+  const isAnybodyThere = () => !isRosterLoaded() || rosterPeople(useSession.getState()).length > 0
   return {
     change: (on: boolean) => {
       if (!on) hidePlace()

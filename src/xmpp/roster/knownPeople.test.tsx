@@ -47,7 +47,7 @@ test.each([
   session().removeContacts([boris])
   session().addMessage(text('2', { mine: false, from: boris, to: anna, ts: Date.now() + 1000 }))
   session().prependMessages(boris, [text('1', { fromArchive: true })])
-  expect(session().contacts[0]).not.toHaveProperty('subscription')
+  expect(session().contacts[0]?.subscription).toBeUndefined()
   expect(isKnownPerson(boris)).toBe(false)
   session().addMessage(text('3'))
   expect(isKnownPerson(boris)).toBe(true)

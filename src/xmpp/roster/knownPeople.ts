@@ -2,7 +2,7 @@ import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { isRosterContact } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
+import { personOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { roomRecipients } from '@/xmpp/ports'
 
@@ -29,11 +29,11 @@ export const untilRosterLoaded = (): Promise<void> => roster().loaded
  * Strangers learn nothing about him.
  */
 export function isKnownPerson(jid: string, room?: string): boolean {
-  const { contacts, jid: account } = useSession.getState()
+  const { jid: account } = useSession.getState()
   const person = bareJid(jid)
   if (!account || person === bareJid(account)) return true
   return (
-    isRosterContact(findContact(contacts, person)) ||
+    isRosterContact(personOf(person)) ||
     useChatPrefs.getState().get(person).wroteTo === true ||
     (room !== undefined && roomRecipients.load(account, room).includes(person))
   )

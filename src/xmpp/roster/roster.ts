@@ -3,6 +3,7 @@ import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { type Contact, isRoom } from '@/core/session/contact'
 import { findContact, patchContact } from '@/core/session/contactList'
+import { personOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { withTimeout } from '@/core/withTimeout'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
@@ -70,7 +71,7 @@ export function handleRosterPush(iq: Element): boolean {
       removed.push(jid)
       log.info('roster', 'push remove', { jid })
     } else {
-      changed.push({ subscription: findContact(store.contacts, jid)?.subscription, ...contact })
+      changed.push({ subscription: personOf(jid)?.subscription, ...contact })
       log.info('roster', 'push upsert', { jid, circles, subscription })
     }
   }

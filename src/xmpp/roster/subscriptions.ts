@@ -1,7 +1,7 @@
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isRosterContact } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
+import { personOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -23,7 +23,7 @@ export function handleSubscriptionPresence(type: string, peer: string): void {
 
 function approveOrAsk(peer: string): void {
   const store = useSession.getState()
-  const contact = findContact(store.contacts, peer)
+  const contact = personOf(peer)
   // People who only wrote to us are in the contact list too, but nobody accepted them.
   if (!contact || !isRosterContact(contact)) {
     store.addSubRequest(peer)
