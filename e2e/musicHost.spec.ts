@@ -31,6 +31,18 @@ const plays = ({ page }: Member) =>
     return target && { id: target.track.id, start: target.startAtLocalMs - performance.timeOrigin + window.bornAt }
   })
 
+/**
+ * By how many ms the song moves when its listener becomes the host. On a busy machine he may still be coming in step with
+ * the host before: that is none of it.
+ */
+const jumpAtTakeover = ({ page }: Member) =>
+  page.evaluate(async () => {
+    const start = () => window.musicPlayer.currentTarget?.startAtLocalMs ?? Infinity
+    let before = start()
+    for (; !window.cabinSession.snapshot().isDj; await new Promise((look) => setTimeout(look, 5))) before = start()
+    return start() - before
+  })
+
 declare global {
   interface Window {
     /** The true `timeOrigin`. */
@@ -79,12 +91,11 @@ test('the music outlives its hosts: one leaves, one reloads, one gives it away',
   const second = members.find((member) => member !== first)!
 
   // He leaves: the other one hears no jump, and hosts.
-  const before = (await plays(second))!
+  const [before, jump] = [await plays(second), jumpAtTakeover(second)]
   await first.page.evaluate(() => window.cabinSession.close())
   await expectCabin(second, { isDj: true }, 5000)
-  const after = (await plays(second))!
-  expect(after.id).toBe(before.id)
-  expect(Math.abs(after.start - before.start)).toBeLessThan(50)
+  expect((await plays(second))!.id).toBe(before!.id)
+  expect(Math.abs(await jump)).toBeLessThan(50)
   await come(first)
   expect(await expectOneMusic(members)).toBe(second)
 

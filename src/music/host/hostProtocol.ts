@@ -111,7 +111,7 @@ export function claimMusic(party: MusicParty): Promise<void> {
 function takenOver(party: MusicParty, rev: number): MusicState {
   const { state, world } = party
   const [me, now] = [world.me(), world.now()]
-  const head = musicHead(party)
+  const head = musicHead(party, now) // a busy page may be held up between two looks at the clock
   if (!state || !head) return emptyMusicState(me, rev, now)
   const { index: cur, positionMs } = head
   return { ...state, rev, dj: me, t0: now, cur, pos: Math.max(0, positionMs), paused: cur >= 0 && state.paused }

@@ -168,9 +168,8 @@ export const isHostSilent = ({ owedSince, world }: MusicParty): boolean =>
   owedSince !== undefined && world.now() - owedSince >= SILENT_MS
 
 /** Where the music is, as an entry of the newest queue. */
-export function musicHead({ state, heard, world }: MusicParty): TimelinePosition | null {
+export function musicHead({ state, heard, world }: MusicParty, now = world.now()): TimelinePosition | null {
   if (!state) return null
-  const now = world.now()
   if (!heard || state.paused) return musicPositionAt(state, now)
   const { stoppedAt, offsetMs } = heard
   const head = musicPositionAt(heard.state, (stoppedAt ?? now) + offsetMs)
