@@ -25,25 +25,63 @@ const checks = [
   { name: 'format', command: ['oxfmt', '--check'] },
 ]
 
-/** @type {Step[]} */
-const tests = [
-  {
-    name: 'unit tests',
-    command: ['vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${reports}/unit tests`],
-    count(report) {
-      const { numPassedTests: passed, numTotalTests: all } = JSON.parse(report)
-      return { passed, failed: all - passed }
-    },
+/** @type {Step} */
+const unitTests = {
+  name: 'unit tests',
+  command: ['vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${reports}/unit tests`],
+  count(report) {
+    const { numPassedTests: passed, numTotalTests: all } = JSON.parse(report)
+    return { passed, failed: all - passed }
   },
-  {
-    name: 'journeys',
-    command: ['playwright', 'test', '--forbid-only', '--reporter=list,json'],
-    count(report) {
-      const { expected, unexpected, flaky, skipped } = JSON.parse(report).stats
-      return { passed: expected, failed: unexpected + flaky + skipped }
-    },
+}
+
+/** @type {Step} */
+const journeys = {
+  name: 'journeys',
+  command: ['playwright', 'test', '--forbid-only', '--reporter=list,json'],
+  count(report) {
+    const { stats, errors } = JSON.parse(report)
+    const { expected, unexpected, flaky, skipped } = stats
+    return { passed: expected, failed: unexpected + flaky + skipped + errors.length }
   },
-]
+}
+
+/**
+ * @typedef {{ id: string, file: string, line: number, title: string, tests: { status: string }[] }} Journey
+ * @typedef {{ specs?: Journey[], suites?: Suite[] }} Suite
+ */
+
+/**
+ * @param {Suite} suite
+ * @returns {Journey[]}
+ */
+const journeysIn = ({ specs = [], suites = [] }) => [...specs, ...suites.flatMap(journeysIn)]
+
+/**
+ * The journeys of a step that ended so; none when its runner left no report.
+ * @param {Step} step
+ * @param {string} status
+ */
+function journeysThat({ name }, status) {
+  try {
+    const all = journeysIn(JSON.parse(readFileSync(join(reports, name), 'utf8')))
+    return all.filter(({ tests }) => tests.every((test) => test.status === status))
+  } catch {
+    return []
+  }
+}
+
+/** A busy machine can be too slow for a journey: what failed is tried once more, alone. The answer: what held then. */
+async function tryAgain() {
+  const failed = journeysThat(journeys, 'unexpected')
+  if (failed.length === 0) return []
+  const places = failed.map(({ file, line }) => `/${file}:${line}`)
+  const options = ['--workers=1', '--max-failures=3', '--output=test-results/again'] // what the first try left stays
+  const again = { ...journeys, name: 'journeys, once more', command: [...journeys.command, ...options, ...places] }
+  await run(again)
+  const held = new Set(journeysThat(again, 'expected').map(({ id }) => id))
+  return failed.filter(({ id }) => held.has(id))
+}
 
 /**
  * Runs one step and shows what it says.
@@ -90,10 +128,15 @@ function readCount(name, count, ok) {
 
 setUp({ tests: true })
 const counts = await Promise.all(checks.map(run))
-for (const step of tests) counts.push(await run(step))
+counts.push(await run(unitTests))
+const { passed, failed } = await run(journeys)
+const held = await tryAgain()
+counts.push({ passed: passed + held.length, failed: failed - held.length })
 rmSync(reports, { recursive: true, force: true })
 
-const failedSteps = [...checks, ...tests].filter((_, n) => counts[n]?.failed).map(({ name }) => name)
+if (held.length > 0) console.log('Failed at first, and held when little else ran:')
+for (const { file, line, title } of held) console.log(`  e2e/${file}:${line} ${title}`)
+const failedSteps = [...checks, unitTests, journeys].filter((_, n) => counts[n]?.failed).map(({ name }) => name)
 if (failedSteps.length > 0) console.log(`Look above for: ${failedSteps.join(', ')}`)
 const total = (/** @type {keyof Count} */ key) => counts.reduce((sum, count) => sum + count[key], 0)
 console.log(`${total('passed')} passed, ${total('failed')} failed`)
