@@ -8,18 +8,18 @@ const newChain = (): Chain => ({
   messageKeys: new Map(),
 })
 
-test('a chain jumps 2000 messages at most and keeps the keys of the last 1000', async () => {
+test('a chain jumps 2000 messages at most and keeps the keys of the last 1000', () => {
   const chain = newChain()
-  await expect(advanceChain(chain, 2000)).rejects.toThrow('Over 2000 messages into the future!')
-  await advanceChain(chain, 1999)
+  expect(() => advanceChain(chain, 2000)).toThrow('Over 2000 messages into the future!')
+  advanceChain(chain, 1999)
   const kept = [...chain.messageKeys.keys()]
   expect([kept[0], kept.at(-1), kept.length]).toEqual([1000, 1999, 1000])
 })
 
-test('a closed chain cannot go on', async () => {
+test('a closed chain cannot go on', () => {
   const chain = newChain()
-  await advanceChain(chain, 3)
+  advanceChain(chain, 3)
   delete chain.chainKey.key
-  await advanceChain(chain, 2)
-  await expect(advanceChain(chain, 4)).rejects.toThrow('already closed')
+  advanceChain(chain, 2)
+  expect(() => advanceChain(chain, 4)).toThrow('already closed')
 })

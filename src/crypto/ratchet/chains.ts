@@ -11,15 +11,14 @@ const SEED = Uint8Array.of(1)
 const NEXT_KEY = Uint8Array.of(2)
 
 /** Derives message key seeds up to and including the counter. */
-export async function advanceChain(chain: Chain, counter: number): Promise<void> {
+export function advanceChain(chain: Chain, counter: number): void {
   const { chainKey, messageKeys } = chain
   if (counter - chainKey.counter > maxCounterJump) throw new Error('Over 2000 messages into the future!')
   while (chainKey.counter < counter) {
     if (!chainKey.key) throw new Error('Got invalid request to extend chain after it was already closed')
-    const [seed, key] = await Promise.all([hmacSha256(chainKey.key, SEED), hmacSha256(chainKey.key, NEXT_KEY)])
-    chainKey.key = key
     chainKey.counter += 1
-    messageKeys.set(chainKey.counter, seed)
+    messageKeys.set(chainKey.counter, hmacSha256(chainKey.key, SEED))
+    chainKey.key = hmacSha256(chainKey.key, NEXT_KEY)
     messageKeys.delete(chainKey.counter - skippedKeyWindow)
   }
 }
@@ -33,7 +32,7 @@ export async function deriveChain(
   const ratchet = session.currentRatchet
   const { pubKey, privKey } = ratchet.ephemeralKeyPair
   const secret = await Curve.ECDHE(remoteKey, privKey)
-  const [rootKey, key] = await hkdf(secret, ratchet.rootKey, legacyOmemoProfile.rootChainInfo)
+  const [rootKey, key] = hkdf(secret, ratchet.rootKey, legacyOmemoProfile.rootChainInfo)
   const chainName = toBinaryString(chainType === ChainKind.SENDING ? pubKey : remoteKey)
   session.chains.set(chainName, { chainType, chainKey: { counter: -1, key }, messageKeys: new Map() })
   ratchet.rootKey = rootKey
@@ -48,7 +47,7 @@ export async function stepReceiving(session: SessionState, remoteKey: Bytes, pre
   const { lastRemoteEphemeralKey } = session.currentRatchet
   const previous = session.chains.get(toBinaryString(lastRemoteEphemeralKey))
   if (previous) {
-    await advanceChain(previous, previousCounter)
+    advanceChain(previous, previousCounter)
     delete previous.chainKey.key
     session.oldRatchetList.push({ added: Date.now(), ephemeralKey: lastRemoteEphemeralKey })
   }

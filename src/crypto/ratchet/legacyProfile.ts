@@ -61,10 +61,10 @@ export const legacyOmemoProfile = {
       [4, ciphertext],
     ]),
 
-  computeMac: async (macKey: Bytes, encodedInner: Bytes, context: MacContext): Promise<Bytes> =>
-    (await hmacSha256(macKey, macInput(encodedInner, context))).slice(0, MAC_LENGTH),
+  computeMac: (macKey: Bytes, encodedInner: Bytes, context: MacContext): Bytes =>
+    hmacSha256(macKey, macInput(encodedInner, context)).slice(0, MAC_LENGTH),
 
-  verifyMac: (macKey: Bytes, encodedInner: Bytes, context: MacContext, mac: Bytes): Promise<void> =>
+  verifyMac: (macKey: Bytes, encodedInner: Bytes, context: MacContext, mac: Bytes): void =>
     checkTruncatedMac(macInput(encodedInner, context), macKey, mac, MAC_LENGTH),
 
   frameMessage: (encodedInner: Bytes, mac: Bytes): Bytes => concatBytes(Uint8Array.of(VERSION_BYTE), encodedInner, mac),

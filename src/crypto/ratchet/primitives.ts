@@ -1,9 +1,10 @@
+import { hkdf as deriveBytes } from '@noble/hashes/hkdf.js'
+import { hmac } from '@noble/hashes/hmac.js'
+import { sha256 } from '@noble/hashes/sha2.js'
 import { fromBinaryString, type Bytes } from '@/core/bytes'
 
-export async function hmacSha256(key: Bytes, data: Bytes): Promise<Bytes> {
-  const hmac = await crypto.subtle.importKey('raw', key, { name: 'HMAC', hash: 'SHA-256' }, false, ['sign'])
-  return new Uint8Array(await crypto.subtle.sign('HMAC', hmac, data))
-}
+/** The browser's own takes 30 times as long for so few bytes, and a message that no session opens needs 300,000 of these. */
+export const hmacSha256 = (key: Bytes, data: Bytes): Bytes => hmac(sha256, key, data)
 
 export async function aesCbcEncrypt(key: Bytes, plaintext: Bytes, iv: Bytes): Promise<Bytes> {
   const aes = await crypto.subtle.importKey('raw', key, 'AES-CBC', false, ['encrypt'])
@@ -16,15 +17,10 @@ export async function aesCbcDecrypt(key: Bytes, ciphertext: Bytes, iv: Bytes): P
 }
 
 /** Three derived keys of 32 bytes each. */
-export async function hkdf(secret: Bytes, salt: Bytes, info: string): Promise<[Bytes, Bytes, Bytes]> {
+export function hkdf(secret: Bytes, salt: Bytes, info: string): [Bytes, Bytes, Bytes] {
   if (salt.length !== 32) throw new Error('Got salt of incorrect length')
-  const key = await crypto.subtle.importKey('raw', secret, 'HKDF', false, ['deriveBits'])
-  const derived = await crypto.subtle.deriveBits(
-    { name: 'HKDF', hash: 'SHA-256', salt, info: fromBinaryString(info) },
-    key,
-    3 * 256,
-  )
-  return [new Uint8Array(derived, 0, 32), new Uint8Array(derived, 32, 32), new Uint8Array(derived, 64, 32)]
+  const derived = deriveBytes(sha256, secret, salt, fromBinaryString(info), 3 * 32)
+  return [derived.slice(0, 32), derived.slice(32, 64), derived.slice(64)]
 }
 
 /** Compares without an early exit, so that the time taken tells nothing. */
@@ -35,8 +31,8 @@ export function equalBytes(a: Uint8Array, b: Uint8Array): boolean {
   return difference === 0
 }
 
-export async function checkTruncatedMac(data: Bytes, key: Bytes, mac: Bytes, length: number): Promise<void> {
-  const computed = await hmacSha256(key, data)
+export function checkTruncatedMac(data: Bytes, key: Bytes, mac: Bytes, length: number): void {
+  const computed = hmacSha256(key, data)
   if (mac.length !== length || computed.length < length) throw new Error('Bad MAC length')
   if (!equalBytes(mac, computed.subarray(0, length))) throw new Error('Bad MAC')
 }

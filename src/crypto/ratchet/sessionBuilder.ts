@@ -32,7 +32,7 @@ async function initSession(
   },
 ): Promise<SessionState> {
   const secret = concatBytes(DISCONTINUITY, ...(await Promise.all(agreements)))
-  const [rootKey] = await hkdf(secret, NO_SALT, legacyOmemoProfile.x3dhInfo)
+  const [rootKey] = hkdf(secret, NO_SALT, legacyOmemoProfile.x3dhInfo)
   const { registrationId, indexInfo, ephemeralKeyPair, lastRemoteEphemeralKey } = session
   return {
     registrationId,

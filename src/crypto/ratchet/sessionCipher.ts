@@ -28,8 +28,8 @@ class MessageCounterError extends Error {
   override readonly name = 'MessageCounterError'
 }
 
-async function deriveMessageKeys(seed: Bytes): Promise<{ cipherKey: Bytes; macKey: Bytes; iv: Bytes }> {
-  const [cipherKey, macKey, iv] = await hkdf(seed, new Uint8Array(32), legacyOmemoProfile.messageKeyInfo)
+function deriveMessageKeys(seed: Bytes): { cipherKey: Bytes; macKey: Bytes; iv: Bytes } {
+  const [cipherKey, macKey, iv] = hkdf(seed, new Uint8Array(32), legacyOmemoProfile.messageKeyInfo)
   return { cipherKey, macKey, iv: iv.slice(0, 16) }
 }
 
@@ -37,9 +37,9 @@ const sendingChainName = ({ currentRatchet }: SessionState): string =>
   toBinaryString(currentRatchet.ephemeralKeyPair.pubKey)
 
 /** Takes the next message key from the chain. */
-async function takeNextKey(chain: Chain): Promise<{ counter: number; seed: Bytes }> {
+function takeNextKey(chain: Chain): { counter: number; seed: Bytes } {
   const counter = chain.chainKey.counter + 1
-  await advanceChain(chain, counter)
+  advanceChain(chain, counter)
   const seed = chain.messageKeys.get(counter)!
   chain.messageKeys.delete(counter)
   return { counter, seed }
@@ -89,7 +89,7 @@ export class SessionCipher {
       // drop it for one of the many that follow each other beside it.
       const callsBack = beside !== undefined && sendingChain(beside)!.chainKey.counter === 0
       if (callsBack) {
-        await takeNextKey(sendingChain(beside)!)
+        takeNextKey(sendingChain(beside)!)
         this.save(record, beside)
       }
       const session = (!callsBack && beside) || record.getOpenSession()
@@ -100,8 +100,8 @@ export class SessionCipher {
       this.demandKnownIdentity(session)
       const aside = this.keyAsideOf(session)
       if (aside) this.store.spendKeyAside(this.address)
-      const { counter, seed } = aside ?? (await takeNextKey(chain))
-      const keys = await deriveMessageKeys(seed)
+      const { counter, seed } = aside ?? takeNextKey(chain)
+      const keys = deriveMessageKeys(seed)
 
       const { currentRatchet, indexInfo, pendingPreKey } = session
       const encoded = legacyOmemoProfile.encodeInner({
@@ -110,7 +110,7 @@ export class SessionCipher {
         previousCounter: Math.max(0, currentRatchet.previousCounter), // older stored sessions may hold −1
         ciphertext: await aesCbcEncrypt(keys.cipherKey, plaintext, keys.iv),
       })
-      const mac = await legacyOmemoProfile.computeMac(keys.macKey, encoded, {
+      const mac = legacyOmemoProfile.computeMac(keys.macKey, encoded, {
         ourIdentityKey: identity.pubKey,
         remoteIdentityKey: indexInfo.remoteIdentityKey,
         direction: 'sending',
@@ -145,7 +145,7 @@ export class SessionCipher {
       const session = record?.getOpenSession()
       const chain = session && sendingChain(session)
       if (!record || chain?.chainType !== ChainKind.SENDING || this.keyAsideOf(session!)) return
-      this.store.storeKeyAside(this.address, { chain: sendingChainName(session!), ...(await takeNextKey(chain)) })
+      this.store.storeKeyAside(this.address, { chain: sendingChainName(session!), ...takeNextKey(chain) })
       this.save(record, session!)
     })
   }
@@ -223,16 +223,16 @@ export class SessionCipher {
 
     const chain = session.chains.get(chainName)!
     if (chain.chainType === ChainKind.SENDING) throw new Error('Tried to decrypt on a sending chain')
-    await advanceChain(chain, counter)
+    advanceChain(chain, counter)
     const seed = chain.messageKeys.get(counter)
     if (!seed)
       throw new MessageCounterError('Message key not found. The counter was repeated or the key was not filled.')
     chain.messageKeys.delete(counter)
-    const keys = await deriveMessageKeys(seed)
+    const keys = deriveMessageKeys(seed)
 
     const identity = this.store.getIdentityKeyPair()
     if (!identity) throw new Error('No identity keypair to verify MAC')
-    await legacyOmemoProfile.verifyMac(
+    legacyOmemoProfile.verifyMac(
       keys.macKey,
       message.encodedInner,
       {
