@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { chooseBackup, saveBackup } from './support/backup'
 import { confirmDevices } from './support/devices'
 import { expect, test } from './support/journey'
@@ -133,6 +133,67 @@ test('one backup on two computers: the old one is told, and reads everything onc
   await send(moved, 'Теперь видно?')
   await expect(old.getByRole('region', { name: boris.name }).getByText('Теперь видно?')).toBeVisible()
 })
+
+for (const kind of ['browser', 'desktop'] as const)
+  test(`what a backup brings back on a ${kind} stays, and nothing else comes back`, async ({ people }) => {
+    test.slow() // three starts
+    const [anna, boris, clara, gleb] = await people('anna', 'boris', 'clara', 'gleb')
+    const page = kind === 'browser' ? await anna.opens() : (await anna.opensDesktop()).page
+    await signInWithKeys(await boris.opens(), boris)
+    await signInWithKeys(page, anna)
+    const row = ({ name }: { name: string }) => page.getByRole('button', { name })
+    const texts = page.getByRole('log').locator('.msg-text')
+    const choose = async (what: Locator, item: string, answer: string) => {
+      await what.click({ button: 'right' })
+      await page.getByRole('menuitem', { name: item }).click()
+      await page.getByRole('button', { name: answer, exact: true }).last().click()
+    }
+    const deleteText = (text: string) => choose(texts.getByText(text, { exact: true }), 'Удалить у меня', 'Удалить')
+    const written = ['Один', 'Лишний', 'Два', 'Три']
+    for (const person of [clara, gleb]) {
+      const raw = await person.connects()
+      for (const body of written)
+        raw.send(
+          `<message xmlns="jabber:client" type="chat" id="${body}" to="${anna.jid}"><body>${body}</body></message>`,
+        )
+    }
+    await row(boris).click()
+    await send(page, written[0]!)
+    await confirmDevices(page)
+    for (const text of written.slice(1)) await send(page, text)
+    await expect(page.getByRole('img', { name: 'Шифруем и отправляем' })).toHaveCount(0)
+    for (const person of [boris, clara, gleb]) {
+      await row(person).click()
+      await expect(texts).toHaveText(written)
+      await deleteText('Лишний')
+    }
+    await row(boris).click()
+    await openEncryptionSettings(page)
+    const file = await saveBackup(page)
+    await page.getByRole('button', { name: 'Закрыть', exact: true }).last().click()
+
+    await send(page, 'После копии')
+    await expect(page.getByRole('img', { name: 'Шифруем и отправляем' })).toHaveCount(0)
+    await choose(row(boris), 'Очистить историю (у меня)', 'Очистить')
+    await choose(row(clara), 'Удалить чат (у меня)', 'Удалить')
+    await expect(row(clara)).toBeHidden()
+    await row(gleb).click()
+    await deleteText('Два')
+
+    await row(boris).click()
+    await openEncryptionSettings(page)
+    await page.getByRole('button', { name: 'Восстановить из файла' }).click()
+    await chooseBackup(page, file)
+    await expect(page.getByText('Ключ и история на месте')).toBeVisible()
+    await page.getByRole('button', { name: 'Закрыть', exact: true }).last().click()
+    for (let start = 0; start < 3; start++) {
+      if (start > 0) await page.reload()
+      for (const person of [boris, clara, gleb]) {
+        await row(person).click()
+        await expect(texts).toHaveText(['Один', 'Два', 'Три'])
+      }
+    }
+  })
 
 /** With their receipts more than a page of the archive. */
 const LATER = 30

@@ -8,7 +8,10 @@ export async function saveBackup(page: Page) {
   await page.getByRole('button', { name: 'Сохранить переезд' }).click()
   await page.getByPlaceholder('пароль бэкапа (от 8 символов)').fill(PASSWORD)
   await page.getByPlaceholder('ещё раз').fill(PASSWORD)
-  await page.evaluate(() => Reflect.deleteProperty(window, 'showSaveFilePicker')) // nobody can answer it here
+  await page.evaluate(() => {
+    Reflect.deleteProperty(window, 'showSaveFilePicker') // nobody can answer it here
+    if (window.tremzorchat) Reflect.deleteProperty(window.tremzorchat, 'saveFile') // the desktop's page downloads it too
+  })
   const saving = page.waitForEvent('download')
   await page.getByRole('button', { name: 'Сохранить файл' }).click()
   const download = await saving
