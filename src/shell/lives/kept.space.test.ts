@@ -1,0 +1,237 @@
+import type { ChatMessage } from '@/core/session/chatMessage'
+import type { TestDevice } from '@/shell/testing/device'
+import { moveIn } from '@/shell/testing/family'
+import { type Choice, type Life, lives } from '@/shell/testing/life'
+import { pass } from '@/shell/testing/simulation'
+
+/*
+ * What was written stays: each chat holds it once, in one order and with its last words, on all devices. What was deleted
+ * is gone.
+ */
+
+interface Text {
+  id: string
+  chat: string
+  by: TestDevice
+  /** What it said first, and what it says now. */
+  versions: string[]
+  /** How many quiet moments were before it: what came later stands below. */
+  age: number
+  isDeleted?: true
+  /** It was taken back while it was on its way: it may have arrived or not. */
+  isOpen?: true
+  /** Two devices edited it, of which one had no line: either may have the last word. */
+  isContested?: true
+  /** Devices on which it was deleted, and those that may have it or not. */
+  hiddenOn: Set<TestDevice>
+  openOn: Set<TestDevice>
+}
+
+async function begin(): Promise<Life> {
+  const family = await moveIn({ anna1: 'desktop', anna2: 'web', boris1: 'phone', boris2: 'desktop', clara1: 'desktop' })
+  await family.confirmAll()
+  await family.meetInGroups()
+
+  const texts: Text[] = []
+  let quietMoments = 0
+  /** Chats that were removed on a device: they return with what somebody else writes. */
+  const removed = new Map(family.devices.map((device) => [device, new Set<string>()]))
+
+  const textOf = (chat: string, id: string) => texts.find((text) => text.chat === chat && text.id === id)
+  const isOwn = (device: TestDevice, text: Text) => text.by.person === device.person
+  const knowsAll = (device: TestDevice) => family.devicesOf(device.person).every(({ isReady }) => isReady)
+
+  function write(
+    device: TestDevice,
+    { pick, number }: Choice,
+    replyTo?: ChatMessage,
+    chat = pick(family.chatsOf(device)),
+  ) {
+    const words = `Привет №${number()}.`
+    const id = family.write(device, chat, words, replyTo)
+    const text: Text = {
+      id,
+      chat,
+      by: device,
+      versions: [words],
+      age: quietMoments,
+      hiddenOn: new Set(),
+      openOn: new Set(),
+    }
+    texts.push(text)
+    removed.get(device)!.delete(chat)
+    for (const [other, chats] of removed)
+      if (chats.has(chat) && isOwn(other, text)) text.openOn.add(other)
+      else if (other.hasLine && family.isIn(other, chat)) chats.delete(chat)
+  }
+
+  /** One of the newest that stand in some chat there. */
+  function pickText(device: TestDevice, { pick }: Choice, which: (text: Text) => boolean) {
+    const chat = pick(family.chatsOf(device))
+    const newest = family.shown(device, chat).slice(-8)
+    const found = newest.flatMap((message) => {
+      const text = message.retracted ? undefined : textOf(chat, message.id)
+      return text && which(text) ? [{ text, message, toString: () => /№(\d+)/.exec(text.versions[0]!)![1]! }] : []
+    })
+    return { ...pick(found), jid: family.jidOf(device, chat) }
+  }
+
+  /** Whoever empties a chat also drops what waits there. */
+  function empty(device: TestDevice, chat: string): void {
+    const shown = family.shown(device, chat)
+    for (const text of texts.filter((one) => one.chat === chat)) {
+      const message = shown.find(({ id }) => id === text.id)
+      if (message) text.hiddenOn.add(device)
+      else text.openOn.add(device)
+      if (
+        message?.receipt === 'sending' ||
+        device.does(({ useTextOutbox }) => text.id in useTextOutbox.getState().changes)
+      )
+        text.isOpen = true
+    }
+  }
+
+  function faultsOf(device: TestDevice, chat: string): string[] {
+    const faults: string[] = []
+    const list = family.shown(device, chat)
+    const shown = list.filter(({ retracted }) => !retracted)
+    for (const message of shown) {
+      if (message.omemoError) faults.push(`"${message.body}" instead of ${textOf(chat, message.id)?.versions[0]}`)
+      else if (!textOf(chat, message.id)) faults.push(`nobody wrote "${message.body}"`)
+      if (message.receipt === 'sending' || message.receipt === 'failed')
+        faults.push(`"${message.body}" is ${message.receipt}`)
+    }
+    for (const text of texts) {
+      if (text.chat !== chat || text.isOpen) continue
+      const first = text.versions[0]!
+      const own = shown.filter(({ id }) => id === text.id)
+      const traces = list.filter(({ body, replyToBody }) => body.includes(first) || replyToBody?.includes(first))
+      if (text.isDeleted && traces.length > 0) faults.push(`deleted for all, but there: "${first}"`)
+      if (text.isDeleted) continue
+      if (text.hiddenOn.has(device)) {
+        if (own.length > 0) faults.push(`is back: "${first}"`)
+      } else if (own.length !== 1 && !text.openOn.has(device)) faults.push(`${own.length} times "${first}"`)
+      const words = own[0]?.omemoError ? undefined : own[0]?.body
+      if (words !== undefined && !(text.isContested ? text.versions : text.versions.slice(-1)).includes(words))
+        faults.push(`says "${words}", not "${text.versions.at(-1)}"`)
+    }
+    const ages = shown.flatMap(({ id }) => textOf(chat, id)?.age ?? [])
+    if (ages.some((age, at) => age < ages[at - 1]!)) faults.push('old after new')
+    return faults.map((fault) => `${device.name} in ${chat}: ${fault}`)
+  }
+
+  /** Everybody who has two texts has them in the same order. */
+  function disorder(chat: string): string[] {
+    const orders = family.devices
+      .filter((device) => family.isIn(device, chat))
+      .map((device) => ({ device, ids: family.shown(device, chat).map(({ id }) => id) }))
+      .toSorted((a, b) => b.ids.length - a.ids.length)
+    const [longest] = orders
+    return orders.flatMap(({ device, ids }) => {
+      const common = ids.filter((id) => longest!.ids.includes(id))
+      const theirs = longest!.ids.filter((id) => ids.includes(id))
+      return common.join() === theirs.join()
+        ? []
+        : [`${device.name} in ${chat}: another order than ${longest!.device.name}`]
+    })
+  }
+
+  return {
+    family,
+    steps: {
+      ...family.troubles,
+      writes: { often: 34, does: write },
+      answers: {
+        often: 3,
+        does: (device, choice) => {
+          const { text, message } = pickText(device, choice, () => true)
+          write(device, choice, message, text.chat)
+        },
+      },
+      edits: {
+        often: 5,
+        does: (device, choice) => {
+          const { text, jid } = pickText(device, choice, (one) => isOwn(device, one))
+          const words = `${text.versions[0]} Нет, позже ${choice.number()}!`
+          device.does(({ correctMessage }) => correctMessage(jid, text.id, words))
+          text.versions.push(words)
+          if (!knowsAll(device)) text.isContested = true
+        },
+      },
+      'deletes for all': {
+        often: 3,
+        does: (device, choice) => {
+          const { text, message, jid } = pickText(device, choice, (one) => isOwn(device, one))
+          text.isDeleted = true
+          device.does(({ dropQueuedText, deleteMessagesForMe, retractMessages }) =>
+            dropQueuedText(text.id) === 'queued'
+              ? deleteMessagesForMe(jid, [message])
+              : retractMessages(jid, [message]),
+          )
+        },
+      },
+      deletes: {
+        often: 2,
+        does: (device, choice) => {
+          const { text, message, jid } = pickText(device, choice, () => true)
+          if (message.receipt === 'sending') text.isOpen = true
+          text.hiddenOn.add(device)
+          device.does(({ deleteMessagesForMe }) => deleteMessagesForMe(jid, [message]))
+        },
+      },
+      'reacts to': {
+        often: 3,
+        does: (device, choice) => {
+          const { message, jid } = pickText(device, choice, () => true)
+          device.does(({ toggleReaction }) => toggleReaction(jid, message, choice.pick(['👍', '❤️'])))
+        },
+      },
+      clears: {
+        often: 0.8,
+        does: (device, { pick }) => {
+          const chat = pick(family.chatsOf(device))
+          empty(device, chat)
+          device.does(({ useSession }) => useSession.getState().clearChat(family.jidOf(device, chat)))
+        },
+      },
+      'removes the chat': {
+        often: 0.8,
+        does: (device, { pick }) => {
+          const chat = pick(family.directChatsOf(device))
+          empty(device, chat)
+          device.does(({ useSession }) => useSession.getState().removeChatLocal(family.jidOf(device, chat)))
+          removed.get(device)!.add(chat)
+        },
+      },
+      'starts and writes': {
+        often: 2,
+        may: ({ isOpen }) => !isOpen,
+        does: async (device, choice) => {
+          await device.open()
+          write(device, choice)
+        },
+      },
+      'writes and is gone': {
+        often: 3,
+        does: async (device, choice) => {
+          write(device, choice)
+          await pass(choice.pick([0, 30, 500, 2000]))
+          const how = choice.pick(['closed', 'killed', 'offline'] as const)
+          await (how === 'offline' ? device.loses('network') : device.close(how))
+        },
+      },
+    },
+    gather: async () => {
+      await family.scrollUp()
+      for (const [device, chats] of removed)
+        for (const chat of chats) if (family.shown(device, chat).length > 0) chats.delete(chat)
+      quietMoments++
+    },
+    faults: () => [
+      ...family.devices.flatMap((device) => family.chatsOf(device).flatMap((chat) => faultsOf(device, chat))),
+      ...[...new Set(family.devices.flatMap(family.chatsOf))].flatMap(disorder),
+    ],
+  }
+}
+
+lives('each chat holds what was written, once, with its last words', begin)

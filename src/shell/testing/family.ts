@@ -1,0 +1,151 @@
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { type Platform, TestDevice } from '@/shell/testing/device'
+import type { Step } from '@/shell/testing/life'
+import { inTime, pass, settle, sleepAll } from '@/shell/testing/simulation'
+import { makePeople, type Person } from '@/xmpp/testing/people'
+
+const HOUR = 3_600_000
+
+export const GROUPS = ['dacha', 'family']
+const QUIET_MS = 5000
+
+/**
+ * Some people with their devices, who are each other's contacts. Their chats are called as they would: the groups "dacha"
+ * and "family", and "anna+boris".
+ */
+export class Family {
+  readonly people: Person[]
+  readonly devices: TestDevice[] = []
+
+  constructor(people: Person[]) {
+    this.people = people
+  }
+
+  /** "anna2" is Anna's second device. */
+  add(name: string, platform: Platform): TestDevice {
+    const person = this.people.find((one) => nameOf(one) === name.replace(/\d+$/, ''))!
+    const device = new TestDevice(name, person, platform)
+    this.devices.push(device)
+    return device
+  }
+
+  devicesOf = (person: Person): TestDevice[] => this.devices.filter((device) => device.person === person)
+  /** Nobody speaks with himself. */
+  directChatsOf = ({ person }: TestDevice): string[] =>
+    this.people.filter((other) => other !== person).map((other) => [other, person].map(nameOf).toSorted().join('+'))
+  chatsOf = (device: TestDevice): string[] => [...GROUPS, ...this.directChatsOf(device)]
+  isIn = ({ person }: TestDevice, chat: string): boolean =>
+    GROUPS.includes(chat) || chat.split('+').includes(nameOf(person))
+
+  /** Under which address that device knows a chat. */
+  jidOf({ person }: TestDevice, chat: string): string {
+    const [, run] = this.people[0]!.name.split('-')
+    if (GROUPS.includes(chat)) return `${chat}-${run}@groups.${person.jid.split('@')[1]}`
+    return this.people.find((other) => other !== person && chat.split('+').includes(nameOf(other)))!.jid
+  }
+
+  shown = (device: TestDevice, chat: string): readonly ChatMessage[] =>
+    device.does(({ messagesWith }) => messagesWith(this.jidOf(device, chat)))
+
+  /** Answers the message's id. */
+  write(device: TestDevice, chat: string, words: string, replyTo?: ChatMessage): string {
+    device.does(({ sendChatMessage }) => {
+      const quote = replyTo && { id: replyTo.id, body: replyTo.body, from: replyTo.from }
+      sendChatMessage(this.jidOf(device, chat), words, { replyTo: quote }).catch(() => {}) // it shows what went wrong
+    })
+    const written = this.shown(device, chat).findLast(({ mine, body }) => mine && body === words)
+    if (!written) throw new Error(`${device.name} couldn't write "${words}"`)
+    return written.id
+  }
+
+  /** Everybody scrolls up in all his chats: plain pages read them from the archive only then. */
+  async scrollUp(): Promise<void> {
+    for (const device of this.devices)
+      for (const chat of this.chatsOf(device)) {
+        const jid = this.jidOf(device, chat)
+        await inTime(device.does(({ ensureChatHistoryLoaded }) => ensureChatHistoryLoaded(jid)))
+        if (device.platform !== 'web') continue
+        while (await inTime(device.does(({ loadOlderChatHistory }) => loadOlderChatHistory(jid))));
+      }
+  }
+
+  /** Everybody compares all fingerprints. */
+  async confirmAll(): Promise<void> {
+    for (const device of this.devices)
+      for (const { jid } of this.people)
+        await inTime(
+          device.does(async ({ listContactDevices, setContactDeviceTrust }) => {
+            for (const { deviceId, fingerprint } of await listContactDevices(jid))
+              setContactDeviceTrust(jid, deviceId, 'verified', fingerprint)
+          }),
+        )
+  }
+
+  /** Everybody enters all groups, and lets the others read there. */
+  async meetInGroups(): Promise<void> {
+    const first = this.people.map((person) => this.devicesOf(person)[0]!)
+    for (const device of first)
+      for (const chat of GROUPS) {
+        const room = this.jidOf(device, chat)
+        await inTime(device.does(({ joinMuc }) => joinMuc(room)))
+        await inTime(device.does(({ upsertBookmark }) => upsertBookmark(room, chat, true)))
+      }
+    await pass(5000)
+    for (const device of this.devices)
+      for (const chat of GROUPS) {
+        const { jid } = device.person
+        const others = this.people.map((person) => person.jid).filter((other) => other !== jid)
+        device.does(({ saveRoomRecipients }) => saveRoomRecipients(jid, this.jidOf(device, chat), others))
+      }
+    await pass(20_000)
+  }
+
+  /** All computers sleep. */
+  async sleep(ms: number): Promise<void> {
+    const awake = this.devices.filter(({ hasLine }) => hasLine)
+    for (const device of awake) await device.loses('network')
+    await sleepAll(ms)
+    for (const device of awake) await device.getsBack()
+    await pass(QUIET_MS)
+  }
+
+  /** Every device runs and is online. */
+  async comesTogether(): Promise<void> {
+    for (const device of this.devices) {
+      if (!device.isOpen) await device.open()
+      if (device.program.isAsleep) device.program.wake()
+      if (!device.hasLine) await device.getsBack()
+    }
+    for (let n = 0; n < 200 && !this.devices.every(({ isReady }) => isReady); n++) await pass(1000)
+    await pass(QUIET_MS)
+  }
+
+  /** What happens to everybody's devices. */
+  readonly troubles: Record<string, Step> = {
+    'loses its line': { often: 6, may: ({ hasLine }) => hasLine, does: (device) => device.loses('network') },
+    'has its line back': {
+      often: 9,
+      may: (device) => device.isOpen && !device.hasLine,
+      does: (device) => device.getsBack(),
+    },
+    'is closed': { often: 3, does: (device) => device.close('closed') },
+    'is killed': { often: 2, does: (device) => device.close('killed') },
+    starts: { often: 9, may: (device) => !device.isOpen, does: (device) => device.open() },
+    'minutes go by': { often: 5, who: 'all', does: (_, { pick }) => pass(pick([0.3, 1.5, 5]) * 60_000) },
+    'hours go by': { often: 4, who: 'all', does: (_, { pick }) => this.sleep(pick([8, 24, 150]) * HOUR) },
+  }
+}
+
+const nameOf = ({ name }: Person): string => name.split('-')[0]!
+
+/** All devices have started, one after the other: `{ anna1: 'desktop', anna2: 'web', boris1: 'phone' }`. */
+export async function moveIn(cast: Record<string, Platform>): Promise<Family> {
+  const names = new Set(Object.keys(cast).map((name) => name.replace(/\d+$/, '')))
+  const family = new Family(await makePeople(...names))
+  for (const [name, platform] of Object.entries(cast)) {
+    await family.add(name, platform).open()
+    await pass(3000)
+  }
+  await settle()
+  return family
+}
