@@ -1,11 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { callPerson, loadCallEngine } from '@/calls/engineDoor'
+import { callPerson, loadCallEngine, noteCallsWhileAway } from '@/calls/engineDoor'
 import { besideCallEngine } from '@/calls/ports'
 import { clearToasts, toastRoot } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
+import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 const startOutgoing = vi.hoisted(() => vi.fn(() => Promise.resolve()))
-vi.mock('@/calls/engine', () => ({ engine: { callController: { startOutgoing } } }))
+const noteInEngine = vi.hoisted(() => vi.fn())
+vi.mock('@/calls/engine', () => ({
+  engine: { callController: { startOutgoing }, noteCallsWhileAway: noteInEngine },
+}))
 
 /** The window's file: whether the server connection lets it through. */
 let passes: boolean
@@ -45,4 +49,14 @@ test('a window that didn’t come is fetched again when the line is back, and th
   await callPerson('boris@kavinta.test')
   expect(loadWindow).toHaveBeenCalledTimes(2)
   expect(toastRoot().textContent).toBe('')
+})
+
+test('calls from the time away wait for the contacts, who alone may call', async () => {
+  const calls = [{ from: 'boris@kavinta.test/a', id: 'call-1', ts: 1 }]
+  noteCallsWhileAway(calls)
+  await loadCallEngine()
+  await Promise.resolve()
+  expect(noteInEngine).not.toHaveBeenCalled()
+  noteRosterLoaded()
+  await vi.waitFor(() => expect(noteInEngine).toHaveBeenCalledWith(calls, undefined))
 })

@@ -12,6 +12,7 @@ import type { Element } from '@/xmpp/client/createXmppClient'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { control, encryption, type StoredCall } from '@/xmpp/ports'
 import { isStoredCall } from '@/xmpp/receiving/messageElement'
+import { untilRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 let loaded: typeof Engine | undefined
 let loading: Promise<typeof Engine> | undefined
@@ -108,8 +109,9 @@ export function noteUnopened(message: Element): void {
 export function noteCallsWhileAway(stored: readonly StoredCall[], readUpTo?: number): void {
   if (stored.length === 0 && !loading) return
   const { sameAccount } = captureSession()
-  loadCallEngine()
-    .then((engine) => sameAccount() && engine.noteCallsWhileAway(stored, readUpTo))
+  // Before the contacts are there, everybody is a stranger, whose calls don't count.
+  Promise.all([loadCallEngine(), untilRosterLoaded()])
+    .then(([engine]) => sameAccount() && engine.noteCallsWhileAway(stored, readUpTo))
     .catch((error: unknown) => log.warn('call', 'calls from the time away got lost', error))
 }
 

@@ -102,7 +102,7 @@ async function bringIntoService(session: LiveSession, fullJid: string, onPingLos
   if (isStaleEvent(session, 'roster-ready')) return
   onLocalHistoryReady(listStoredChats)
   await catchUp(session)
-  await ensureRoster() // a second try, if the first load timed out on a slow connection
+  while (isCurrentSession(session) && !(await ensureRoster())); // on a slow connection the first load may time out
 }
 
 function goOnline(session: LiveSession, fullJid: string): void {
