@@ -10,7 +10,7 @@ import { type Call, callTimer, peerAddress, untilOver } from '@/calls/lifecycle/
 import { callStep, microphoneRefusal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { LineBroke, NO_LINE, takeVoice } from '@/calls/lifecycle/callVoice'
 import { currentCall, endLocally, isGoing, setState } from '@/calls/lifecycle/currentCall'
-import { tellOwnDevices } from '@/calls/lifecycle/dealtCalls'
+import { noteRefusal, tellOwnDevices } from '@/calls/lifecycle/dealtCalls'
 import { repeatWithEachLine, say, sayAgain } from '@/calls/lifecycle/lastWord'
 import { MIC_PROMPT_NOTE } from '@/calls/lifecycle/startCall'
 import { armConnecting } from '@/calls/recovery/callRecovery'
@@ -105,6 +105,7 @@ export async function acceptIncoming(): Promise<void> {
   } catch (error) {
     if (!isGoing(call)) return
     log.error('call', 'acceptIncoming failed', error)
+    noteRefusal(refusal)
     void sendCallNotice(caller, refusal)
     endLocally(call, 'failed', userErrorText(error))
   }

@@ -1,23 +1,11 @@
-/* What the user has answered on the phone's own screen, before the program knew of the call. */
+/* A call that the user has taken on the phone's own screen, before the program knew of it. */
 
 const KEPT_MS = 40_000
 
-interface AnsweredCall {
-  id: string
-  peer: string
-  until: number
-}
-
-let accepted: AnsweredCall | null = null
-let declined: AnsweredCall | null = null
-
-const answered = (id: string, peer: string): AnsweredCall => ({ id, peer, until: Date.now() + KEPT_MS })
-
-const isThat = (call: AnsweredCall | null, id: string, peer: string): boolean =>
-  call !== null && call.id === id && call.peer === peer && Date.now() < call.until
+let accepted: { id: string; peer: string; until: number } | null = null
 
 export function openAutoAccept(id: string, peer: string): void {
-  accepted = answered(id, peer)
+  accepted = { id, peer, until: Date.now() + KEPT_MS }
 }
 
 export function closeAutoAccept(): void {
@@ -26,14 +14,7 @@ export function closeAutoAccept(): void {
 
 /** True once for the call that was accepted. */
 export function takeAutoAccept(id: string, peer: string): boolean {
-  const fits = isThat(accepted, id, peer)
+  const fits = accepted?.id === id && accepted.peer === peer && Date.now() < accepted.until
   if (fits) accepted = null
   return fits
 }
-
-export function declineAhead(id: string, peer: string): void {
-  declined = answered(id, peer)
-}
-
-/** Each time: its caller invites every device that comes online. */
-export const isDeclinedAhead = (id: string, peer: string): boolean => isThat(declined, id, peer)

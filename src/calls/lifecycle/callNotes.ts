@@ -1,3 +1,4 @@
+import type { CallSession } from '@/calls/lifecycle/callSession'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -28,8 +29,21 @@ export function noteCallEvent(
   }
 }
 
+/** One for each call, however many tabs and archives tell of it. */
+export const missedLineId = (callId: string): string => `callev-${callId}`
+
+/** Computers ring longer than phones: the call was taken after all. */
+export function takeBackMissed(callId: string): void {
+  const { messages, deleteMessageLocal } = useSession.getState()
+  const id = missedLineId(callId)
+  for (const list of Object.values(messages)) {
+    const line = list.findLast((message) => message.id === id && message.callEvent === 'missed')
+    if (line) return deleteMessageLocal(line.from, line)
+  }
+}
+
 /** It rang, and nobody took it: whoever was out of the room learns of it as of a text. */
-export function noteMissed(peerJid: string): void {
-  const isNoted = noteCallEvent(peerJid, 'missed')
+export function noteMissed({ id, peerJid }: Pick<CallSession, 'id' | 'peerJid'>): void {
+  const isNoted = noteCallEvent(peerJid, 'missed', { id: missedLineId(id) })
   if (isNoted) void onIncomingMessage({ peerJid, body: TEXTS.missed, mine: false, fromArchive: false, inserted: true })
 }

@@ -1,12 +1,14 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import * as jingle from '@/calls/jingle/sendJingle'
 import { takeCallIq } from '@/calls/jingle/takeCallIq'
-import { declineAhead } from '@/calls/lifecycle/answeredAhead'
+import { noteMissed } from '@/calls/lifecycle/callNotes'
 import { type Call, newCall } from '@/calls/lifecycle/call'
 import type { CallDirection, CallState } from '@/calls/lifecycle/callSession'
 import { callStep, type CallStep, proposal, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { currentCall, endLocally, onCallEvent, setCurrentCall } from '@/calls/lifecycle/currentCall'
+import { noteRefusal } from '@/calls/lifecycle/dealtCalls'
 import { noteCallsWhileAway } from '@/calls/lifecycle/callsWhileAway'
+import { rejectIncoming } from '@/calls/lifecycle/endCall'
 import { startOutgoing } from '@/calls/lifecycle/startCall'
 import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
 import { NS } from '@/core/namespaces'
@@ -82,6 +84,17 @@ test('the archive tells of a call that rang here only where nobody saw its end',
   vi.advanceTimersByTime(60_000) // the timer of the call goes on where it stopped
   for (const id of ['call-seen', 'call-slept', 'call-slept']) noteCallsWhileAway([{ from: `${BORIS}/a`, id, ts }])
   expect(messagesWith(BORIS)).toMatchObject([{ body: '📞 Вам звонили', ts }])
+})
+
+test('who called twice isn’t heard again once the line about it is deleted', () => {
+  const ts = Date.now() - 3_600_000
+  const readArchive = () =>
+    noteCallsWhileAway(['call-first', 'call-second'].map((id) => ({ from: `${BORIS}/a`, id, ts })))
+  readArchive()
+  expect(messagesWith(BORIS)).toHaveLength(1)
+  useSession.setState({ messages: {} })
+  readArchive()
+  expect(messagesWith(BORIS)).toEqual([])
 })
 
 test.each<Case>([
@@ -178,8 +191,28 @@ test('whoever calls back, as his program has just started, hears of the call tha
   endLocally(call, 'ended')
 })
 
+test('whoever missed that he was declined hears it again, and a call back isn’t lost to his', () => {
+  begin('incoming ringing')
+  rejectIncoming()
+  const back = { ...begin('outgoing ringing').session, id: 'c20' }
+  const sayAgain = vi.fn(() => Promise.resolve())
+  Object.assign(currentCall()!, { session: back, lastWord: sayAgain })
+  takeCallMessage(xml('message', { from: `${BORIS}/b` }, callStep('propose', 'c1')))
+  const [to, step] = vi.mocked(sendCallNotice).mock.lastCall!
+  expect([to, step.name, step.attrs.id]).toEqual([`${BORIS}/b`, 'reject', 'c1'])
+  expect(sayAgain).toHaveBeenCalledOnce()
+  endLocally(currentCall()!, 'ended')
+})
+
+test('a call that rang out here and was then taken on the computer wasn’t missed', () => {
+  noteMissed({ id: 'c10', peerJid: BORIS })
+  expect(messagesWith(BORIS)).toHaveLength(1)
+  takeCallMessage(xml('message', { from: `${ANNA}/there` }, callStep('accept', 'c10')))
+  expect(messagesWith(BORIS)).toEqual([])
+})
+
 test('a call that was declined before the program knew of it doesn’t ring, and its caller hears so', () => {
-  declineAhead('c8', BORIS)
+  noteRefusal(callStep('reject', 'c8'))
   vi.mocked(sendCallNotice).mockClear()
   takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('propose', 'c8')))
   expect(currentCall()).toBeNull()

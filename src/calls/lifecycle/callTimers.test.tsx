@@ -58,6 +58,15 @@ test('whoever answered has a minute for his microphone, however often he says so
   expect(ended()).toBe('ended: Собеседник ответил, но его микрофон не включился')
 })
 
+test('without a line nobody says that a call was missed: another device may have taken it', async () => {
+  useSession.getState().setOnline('anna@kavinta.test/a')
+  const { call, ended } = begin('incoming', 'ringing')
+  armNoAnswer(call)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(ended()).toBe('ended: Пропущенный звонок')
+  expect(useSession.getState().messages).toEqual({})
+})
+
 test('a page that slept doesn’t ring on for a call that is long over', () => {
   const { ended } = begin('incoming', 'ringing')
   vi.advanceTimersByTime(76_000)

@@ -1,6 +1,6 @@
-import { noteCallEvent } from '@/calls/lifecycle/callNotes'
+import { missedLineId, noteCallEvent } from '@/calls/lifecycle/callNotes'
 import type { CallSession } from '@/calls/lifecycle/callSession'
-import { isDealtWith, noteDealtWith, settleCall } from '@/calls/lifecycle/dealtCalls'
+import { dealtWithElsewhere, isDealtWith, settleCall } from '@/calls/lifecycle/dealtCalls'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
 import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
@@ -36,10 +36,10 @@ const isKnown = ({ peer, ts }: Invitation) =>
 
 function noteCall(call: Invitation): void {
   const { peer, ts, id } = call
-  if (isDealtWith(call, LONGEST_CALL_MS) || isKnown(call) || !settleCall(id)) return
+  // Settled also when a line tells of it already: that may be deleted before the archive is read again.
+  if (isDealtWith(call, LONGEST_CALL_MS) || !settleCall(id) || isKnown(call)) return
   const place = placeOfArrival(messagesWith(peer), ts)
-  const line = `callev-${ts}` // two tabs may note the same call
-  const isNoted = noteCallEvent(peer, 'missed', { id: line, body: BODY, ts, place, fromArchive: true })
+  const isNoted = noteCallEvent(peer, 'missed', { id: missedLineId(id), body: BODY, ts, place, fromArchive: true })
   if (!isNoted || !countsAsUnread({ id, ts, mine: false }, useChatPrefs.getState().get(peer))) return
   useSession.getState().incrementUnread(peer)
   refreshAppBadge()
@@ -52,7 +52,7 @@ function noteCall(call: Invitation): void {
 export function noteCallsWhileAway(stored: readonly StoredCall[], readUpTo?: number): void {
   const state = waiting()
   for (const { from, id, ts } of stored)
-    if (sameBareJid(from, getLocalJid())) noteDealtWith(id, ts)
+    if (sameBareJid(from, getLocalJid())) dealtWithElsewhere(id, ts)
     else if (mayCall(from)) state.calls.push({ id, peer: bareJid(from), ts })
   const isOver = ({ ts }: Invitation) => ts + LONGEST_CALL_MS < (readUpTo ?? serverNow())
   const over = state.calls.filter(isOver)

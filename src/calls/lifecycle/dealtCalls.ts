@@ -1,10 +1,14 @@
 import { type CallStep, callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
+import { takeBackMissed } from '@/calls/lifecycle/callNotes'
+import { currentCall, endLocally } from '@/calls/lifecycle/currentCall'
+import { callReport } from '@/calls/report/callReport'
 import { perAccount } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
+import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
 import { noteHeard } from '@/xmpp/archive/heardMessages'
-import { xml } from '@/xmpp/client/createXmppClient'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 /** Calls that one of the user's devices has answered or declined, by id: when it said so. */
@@ -19,7 +23,30 @@ export function noteDealtWith(id: string, ts = serverNow()): void {
   if (calls.size > KEPT) calls.delete(calls.keys().next().value!)
 }
 
+/** Another device of the account has answered or declined: this one rings no longer. */
+export function dealtWithElsewhere(id: string, ts?: number): void {
+  noteDealtWith(id, ts)
+  takeBackMissed(id)
+  const call = currentCall()
+  if (call?.session.id !== id || call.session.direction !== 'incoming' || call.acceptedHere) return
+  log.info('call', '[call] ответили с другого своего устройства')
+  const isDeclined = refusalOf(id) !== undefined
+  callReport('ok', isDeclined ? 'звонок отклонён на другом устройстве' : 'трубку взяли на другом вашем устройстве')
+  endLocally(call, 'ended')
+}
+
 export const isDealtWithById = (id: string): boolean => dealtWith().has(id)
+
+/** By call: the word that turned it down. */
+const refusals = new Map<string, Element>()
+
+/** A call that isn't taken. Its caller invites again when his line was gone, and so missed the word about it. */
+export function noteRefusal(word: Element): void {
+  refusals.set(word.attrs.id!, word)
+  if (refusals.size > KEPT) refusals.delete(refusals.keys().next().value!)
+}
+
+export const refusalOf = (id: string): Element | undefined => refusals.get(id)
 
 const isCallId = (id: string) => id.startsWith('call')
 

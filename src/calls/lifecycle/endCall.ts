@@ -4,8 +4,9 @@ import { type Call, peerAddress } from '@/calls/lifecycle/call'
 import { callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { isLiveCall } from '@/calls/lifecycle/callSession'
 import { currentCall, endLocally, resetTones, setState, silenceTones } from '@/calls/lifecycle/currentCall'
-import { tellOwnDevices } from '@/calls/lifecycle/dealtCalls'
+import { noteRefusal, tellOwnDevices } from '@/calls/lifecycle/dealtCalls'
 import { isUnanswered } from '@/calls/lifecycle/noAnswer'
+import type { Element } from '@/xmpp/client/createXmppClient'
 
 /** The keys may be gone soon, but a dead server connection must not hold anybody up. */
 const GOODBYE_MS = 1000
@@ -19,9 +20,10 @@ function sayGoodbye(call: Call, silent: boolean): Promise<unknown>[] {
   // Somebody who signs out here may still answer on another device.
   if (ringsOnly && silent) return []
   // A caller who hasn't heard of the answer yet rings on after a "finish".
-  const goodbye = direction === 'incoming' && !call.everConnected ? 'reject' : 'finish'
+  const goodbye = callStep(direction === 'incoming' && !call.everConnected ? 'reject' : 'finish', id)
+  if (goodbye.name === 'reject') noteRefusal(goodbye)
   return [
-    sendCallNotice(peerAddress(call), callStep(goodbye, id)),
+    sendCallNotice(peerAddress(call), goodbye),
     terminateSession(call, 'success'),
     ...(ringsOnly ? [tellOwnDevices('reject', id)] : []),
   ]
@@ -40,9 +42,10 @@ export async function hangUp({ silent = false }: { silent?: boolean } = {}): Pro
 }
 
 /** Declines for all devices of the account. */
-export function sendReject(caller: string, id: string): void {
-  void tellOwnDevices('reject', id)
-  void sendCallNotice(caller, callStep('reject', id))
+export function refuse(caller: string, word: Element): void {
+  noteRefusal(word)
+  void tellOwnDevices('reject', word.attrs.id!)
+  void sendCallNotice(caller, word)
 }
 
 export function rejectIncoming(): void {
@@ -50,7 +53,7 @@ export function rejectIncoming(): void {
   if (!call) return
   const caller = peerAddress(call)
   endLocally(call, 'ended')
-  sendReject(caller, call.session.id)
+  refuse(caller, callStep('reject', call.session.id))
 }
 
 /** The call goes no further. After the answer the peer must be told, or it would wait with an open microphone. */

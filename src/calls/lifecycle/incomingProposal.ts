@@ -5,7 +5,7 @@ import { isRoom } from '@/core/session/contact'
 import { personOf } from '@/core/session/contactOf'
 import { askForServers } from '@/calls/jingle/prepareMedia'
 import { acceptIncoming } from '@/calls/lifecycle/answerCall'
-import { isDeclinedAhead, takeAutoAccept } from '@/calls/lifecycle/answeredAhead'
+import { takeAutoAccept } from '@/calls/lifecycle/answeredAhead'
 import { type Call, newCall, untilOver } from '@/calls/lifecycle/call'
 import { callStep, proposal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { noteMissed } from '@/calls/lifecycle/callNotes'
@@ -19,8 +19,8 @@ import {
   setCurrentCall,
   silenceTones,
 } from '@/calls/lifecycle/currentCall'
-import { isDealtWithById, settleCall } from '@/calls/lifecycle/dealtCalls'
-import { sendReject } from '@/calls/lifecycle/endCall'
+import { isDealtWithById, refusalOf, settleCall } from '@/calls/lifecycle/dealtCalls'
+import { refuse } from '@/calls/lifecycle/endCall'
 import { sayAgain } from '@/calls/lifecycle/lastWord'
 import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
 import { watchNativeAnswer } from '@/calls/lifecycle/nativeAnswer'
@@ -71,7 +71,7 @@ const toldBusy = perAccount(() => new Set<string>())
 
 /** The talk isn't disturbed; the chat tells later who called. */
 function answerBusy(from: string, id: string): Promise<void> {
-  if (!toldBusy().has(id)) noteMissed(bareJid(from))
+  if (!toldBusy().has(id)) noteMissed({ id, peerJid: bareJid(from) })
   toldBusy().add(id)
   settleCall(id)
   return sendCallMessage(from, callStep('busy', id))
@@ -84,10 +84,15 @@ export async function onProposal(
   asked: readonly (string | undefined)[],
   initiate?: Element,
 ): Promise<void> {
-  if (!id || isOver(id)) return
+  if (!id) return
   const peerJid = bareJid(from)
-  if (isDeclinedAhead(id, peerJid)) return sendReject(from, id)
   const live = liveCall()
+  const refusal = refusalOf(id)
+  if (refusal) {
+    refuse(from, refusal)
+    if (live?.session.peerJid === peerJid) sayAgain(live) // the user calls back, which he hadn't heard either
+  }
+  if (refusal || isOver(id)) return
   if (live && live.session.id === id) {
     if (live.session.direction !== 'incoming' || live.session.peerJid !== peerJid) return
     if (!isUnanswered(live.session)) return sayAgain(live) // he missed the answer

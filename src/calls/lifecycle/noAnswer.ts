@@ -2,12 +2,16 @@ import { log } from '@/core/log/logger'
 import { detectPlatform } from '@/core/platform/detect'
 import { personOf } from '@/core/session/contactOf'
 import { signal } from '@/core/signal'
+import { wait } from '@/core/wait'
 import { type Call, callTimer } from '@/calls/lifecycle/call'
 import { callStep, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { noteCallEvent, noteMissed } from '@/calls/lifecycle/callNotes'
 import type { CallSession } from '@/calls/lifecycle/callSession'
 import { currentCall, endLocally, isGoing } from '@/calls/lifecycle/currentCall'
+import { isDealtWithById, settleCall } from '@/calls/lifecycle/dealtCalls'
 import { callReport } from '@/calls/report/callReport'
+import { captureSession } from '@/xmpp/client/captureSession'
+import { demandLine } from '@/xmpp/sending/sendConfirmed'
 
 const OUTGOING_MS = 25_000
 /** The longest that a caller waits: for a phone that must wake up first, and for a browser tab that nobody looks at. */
@@ -55,10 +59,31 @@ export function armNoAnswer(call: Call): void {
     } else if (!dropStaleRinging()) {
       log.info('call', 'входящий звонок никто не взял', { id })
       callReport('warn', 'звонок не взяли – гасим')
-      noteMissed(peerJid)
-      endLocally(call, 'ended', 'Пропущенный звонок')
+      void ringOut(call)
     }
   })
+}
+
+/** What the line brought is decrypted by then. */
+const OPENED_MS = 1000
+
+/** Another own device may have taken the call, whose word isn't here yet: this one slept, or has no line. */
+async function ringOut(call: Call): Promise<void> {
+  const { session } = call
+  const { client, sameAccount } = captureSession()
+  call.sleptThrough = true
+  endLocally(call, 'ended', 'Пропущенный звонок')
+  const answers = () =>
+    demandLine(client!).then(
+      () => true,
+      () => false,
+    )
+  const isHeard = client !== null && (await answers())
+  if (isHeard) await wait(OPENED_MS)
+  if (!sameAccount() || isDealtWithById(session.id)) return
+  if (!isHeard) return sleptThrough.tell(session)
+  settleCall(session.id)
+  noteMissed(session)
 }
 
 const sleptThrough = signal<[CallSession]>()

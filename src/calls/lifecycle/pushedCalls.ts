@@ -5,9 +5,10 @@ import { normalizeInviteAnswer } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { acceptIncoming } from '@/calls/lifecycle/answerCall'
-import { closeAutoAccept, declineAhead, openAutoAccept } from '@/calls/lifecycle/answeredAhead'
-import { sendCallMessage } from '@/calls/lifecycle/callMessages'
+import { closeAutoAccept, openAutoAccept } from '@/calls/lifecycle/answeredAhead'
+import { callStep, sendCallMessage } from '@/calls/lifecycle/callMessages'
 import { noteSleptThrough } from '@/calls/lifecycle/callsWhileAway'
+import { noteRefusal } from '@/calls/lifecycle/dealtCalls'
 import { currentCall, liveCall } from '@/calls/lifecycle/currentCall'
 import { rejectIncoming } from '@/calls/lifecycle/endCall'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
@@ -68,7 +69,7 @@ async function takeNativeAnswer(): Promise<void> {
   const session = currentCall()?.session
   if (answer === 'decline') {
     if (session && (!sid || sid === session.id) && (!from || bareJid(from) === session.peerJid)) rejectIncoming()
-    else if (sid && from) declineAhead(sid, bareJid(from))
+    else if (sid && from) noteRefusal(callStep('reject', sid))
   } else if (answer === 'accept') {
     if (sid && from) await acceptPushedCall(sid, from)
     else if (isRingingHere()) await acceptIncoming()

@@ -5,7 +5,7 @@ import type { Call } from '@/calls/lifecycle/call'
 import { callStep, isMicrophoneRefusal, proposal, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { noteMissed } from '@/calls/lifecycle/callNotes'
 import { currentCall, endLocally, isOver, liveCall, setState } from '@/calls/lifecycle/currentCall'
-import { noteDealtWith } from '@/calls/lifecycle/dealtCalls'
+import { dealtWithElsewhere, noteRefusal } from '@/calls/lifecycle/dealtCalls'
 import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
 import { armNoAnswer, isUnanswered, NO_MICROPHONE } from '@/calls/lifecycle/noAnswer'
 import { onProceed, turnAway } from '@/calls/lifecycle/startCall'
@@ -35,31 +35,20 @@ export function takeCallMessage(message: Element): void {
   } else if (step.name === 'propose') {
     const media = step.getChildren('description').map(({ attrs }) => attrs.media)
     if (mayCall(from)) onProposal(from, id, media).catch(warnOf('authenticated call proposal failed'))
-  } else if (!call || call.session.id !== id) {
-    if (sender === bareJid(getLocalJid()) && DEALT_WITH.includes(step.name)) dealtWithElsewhere(id)
+  } else if (sender === bareJid(getLocalJid())) onOwnDevice(step.name, id)
+  else if (!call || call.session.id !== id) {
     log.info('call', 'a step of another call', { step: step.name })
     if (step.name === 'proceed' && isOver(id)) void turnAway(from, id, 'success') // our goodbye got lost
-  } else if (sender === bareJid(getLocalJid())) onOwnDevice(call, step.name)
-  else if (sender === call.session.peerJid) onPeer(call, step, from)
-}
-
-const DEALT_WITH = ['accept', 'reject']
-
-/** The invitation may still be on its way here, and a push may have made the phone ring without it. */
-function dealtWithElsewhere(id: string): void {
-  noteDealtWith(id)
-  if (!liveCall()) nativeCallScreen.hide().catch(warnOf('incoming call notification stays'))
+  } else if (sender === call.session.peerJid) onPeer(call, step, from)
 }
 
 /** Another device of the account has answered or declined. */
-function onOwnDevice(call: Call, step: string): void {
-  if (call.session.direction !== 'incoming' || call.acceptedHere || !DEALT_WITH.includes(step)) return
-  log.info('call', '[call] ответили с другого своего устройства')
-  callReport(
-    'ok',
-    step === 'accept' ? 'трубку взяли на другом вашем устройстве' : 'звонок отклонён на другом устройстве',
-  )
-  endLocally(call, 'ended')
+function onOwnDevice(step: string, id: string): void {
+  if (step === 'reject') noteRefusal(callStep('reject', id))
+  else if (step !== 'accept') return
+  dealtWithElsewhere(id)
+  // The invitation may still be on its way here, and a push may have made the phone ring without it.
+  if (!liveCall()) nativeCallScreen.hide().catch(warnOf('incoming call notification stays'))
 }
 
 /**
@@ -88,7 +77,7 @@ function onPeer(call: Call, element: Element, from: string): void {
   } else if (step === 'reject' || step === 'retract') {
     log.info('call', '[call] peer reject/retract')
     callReport('warn', step === 'reject' ? 'собеседник отклонил звонок' : 'звонок отозван')
-    if (step === 'retract' && direction === 'incoming' && isUnanswered(session)) noteMissed(peerJid)
+    if (step === 'retract' && direction === 'incoming' && isUnanswered(session)) noteMissed(session)
     endLocally(call, 'ended')
   } else if (step === 'busy' && calling) {
     log.info('call', '[call] peer busy')
