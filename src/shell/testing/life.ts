@@ -177,12 +177,13 @@ class Deed implements fc.AsyncCommand<object, Teller> {
 export const LIVED = 'lived: '
 
 const env = import.meta.env as Record<string, string | undefined>
-const { FUZZ_SEED, FUZZ_TIMES = '1', LIFE_STEPS = '60', SHORTEN_MINUTES = '3', STORY } = env
+const { FUZZ_SEED, FUZZ_TIMES = '1', LIFE_STEPS = '60', LIFE_ENDS = Infinity, SHORTEN_MINUTES = '3', STORY } = env
 
 /** Lives a short life with the model, always the same one; other and longer ones under `npm run soak -- --life`. */
 export function lives(says: string, begin: () => Promise<Life>, seed = 1): void {
   const seeds = Array.from({ length: Number(FUZZ_TIMES) }, (_, n) => n + Number(FUZZ_SEED ?? seed))
   test.each(STORY ? [0] : seeds)(`${says} (seed %i)`, { timeout: 0 }, async (seedOfLife) => {
+    if (Date.now() > Number(LIFE_ENDS)) return
     let shortenUntil = Infinity
     let steps = 0
     let finding = ''

@@ -1,0 +1,198 @@
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { isChat } from '@/core/session/contact'
+import type { TestDevice } from '@/shell/testing/device'
+import { moveIn } from '@/shell/testing/family'
+import { type Choice, type Life, lives } from '@/shell/testing/life'
+import { pass } from '@/shell/testing/simulation'
+
+/*
+ * The list of chats tells the truth: at each chat stands how many texts and missed calls came since its reader had it
+ * before his eyes on any of his devices, and the last words that were said there.
+ */
+
+async function begin(): Promise<Life> {
+  const family = await moveIn({ anna1: 'desktop', anna2: 'web', boris1: 'phone', boris2: 'desktop', clara1: 'desktop' })
+  await family.confirmAll()
+  await family.meetInGroups()
+
+  /** Texts that each person had before his eyes, by id. His devices tell each other of them, but not of missed calls. */
+  const read = new Map(family.people.map((person) => [person, new Set<string>()]))
+  const setsByDevice = () => new Map(family.devices.map((device) => [device, new Set<string>()]))
+  const seenCalls = setsByDevice()
+  /** Texts that were deleted on a device, or never came into a chat that was emptied there. */
+  const missing = setsByDevice()
+  const archived = setsByDevice()
+  const removed = setsByDevice()
+  /** The chat that is on the screen. */
+  const open = new Map<TestDevice, string>()
+  const calls = new Map<string, number>()
+  const said = new Map<string, string[]>()
+
+  function look(): void {
+    for (const [device, chat] of open)
+      if (!device.isOpen) open.delete(device)
+      else if (device.program.isFront)
+        for (const { id, mine, callEvent } of family.shown(device, chat))
+          if (!mine) (callEvent ? seenCalls.get(device)! : read.get(device.person)!).add(id)
+  }
+
+  async function openChat(device: TestDevice, chat: string): Promise<void> {
+    device.program.comesToFront(true)
+    if (open.get(device) === chat) return
+    device.does(({ useSession }) => useSession.getState().setActive(family.jidOf(device, chat)))
+    open.set(device, chat)
+    removed.get(device)!.delete(chat)
+    await pass(1000)
+    look()
+  }
+
+  async function write(device: TestDevice, { pick, number }: Choice): Promise<void> {
+    const chat = pick(family.chatsOf(device))
+    await openChat(device, chat)
+    const id = family.write(device, chat, `Привет №${number()}.`)
+    said.set(chat, [...(said.get(chat) ?? []), id])
+    for (const other of family.devices)
+      if (other.person === device.person && removed.get(other)!.has(chat)) missing.get(other)!.add(id)
+  }
+
+  function empty(device: TestDevice, chat: string): void {
+    for (const id of said.get(chat) ?? []) missing.get(device)!.add(id)
+    for (const { id } of family.shown(device, chat)) seenCalls.get(device)!.add(id)
+  }
+
+  /** What stands in that chat and wasn't before its reader's eyes. */
+  function unreadOf(device: TestDevice, chat: string): ChatMessage[] {
+    const list = family.shown(device, chat)
+    const seen = read.get(device.person)!
+    const lastRead = list.findLastIndex(({ id, mine }) => !mine && seen.has(id))
+    // What he doesn't have on another device counts as read with whatever he reads there later.
+    const isPassedOver = (id: string) => family.devicesOf(device.person).some((own) => missing.get(own)!.has(id))
+    return list.filter(({ id, mine, callEvent, retracted }, at) => {
+      if (mine || retracted) return false
+      if (callEvent) return callEvent === 'missed' && at > lastRead && !seenCalls.get(device)!.has(id)
+      return !seen.has(id) && !(at < lastRead && isPassedOver(id))
+    })
+  }
+
+  function faultsOf(device: TestDevice): string[] {
+    const { contacts } = device.does(({ useSession }) => useSession.getState())
+    const listed = device.does(({ useChatPrefs }) =>
+      useChatPrefs.getState().filterContacts(contacts.filter(isChat), { type: 'all' }),
+    )
+    return family.chatsOf(device).flatMap((chat) => {
+      const faults: string[] = []
+      const jid = family.jidOf(device, chat)
+      const list = family.shown(device, chat)
+      const contact = contacts.find((each) => each.jid === jid)
+      const unread = unreadOf(device, chat)
+      if ((contact?.unread ?? 0) !== unread.length)
+        faults.push(`${contact?.unread} unread, not ${unread.length}: ${unread.map(({ body }) => body).join(' ')}`)
+      const last = list.at(-1)
+      const line = last ? device.does(({ messagePreviewText }) => messagePreviewText(last)) : ''
+      if (contact && (contact.lastPreview ?? '') !== line)
+        faults.push(`the last line is "${contact.lastPreview}", not "${line}"`)
+      const missed = list.filter(({ mine, callEvent }) => !mine && callEvent === 'missed').length
+      if (missed > (calls.get(chat) ?? 0)) faults.push(`${missed} missed calls, not ${calls.get(chat)}`)
+      const isMeant = !archived.get(device)!.has(chat) && !(removed.get(device)!.has(chat) && list.length === 0)
+      if (listed.some((each) => each.jid === jid) !== isMeant) faults.push(`is ${isMeant ? 'not ' : ''}in the list`)
+      if (contact?.name?.includes('@')) faults.push(`is called ${contact.name}`)
+      return faults.map((fault) => `${device.name} in ${chat}: ${fault}`)
+    })
+  }
+
+  return {
+    family,
+    look,
+    steps: {
+      ...family.troubles,
+      writes: { often: 30, does: write },
+      opens: { often: 12, does: (device, { pick }) => openChat(device, pick(family.chatsOf(device))) },
+      'goes back to the list': {
+        often: 12,
+        may: (device) => device.isOpen && open.has(device),
+        does: (device) => {
+          device.program.comesToFront(true)
+          device.does(({ useSession }) => useSession.getState().setActive(null))
+          open.delete(device)
+        },
+      },
+      'goes into the background': {
+        often: 8,
+        may: (device) => device.isOpen && device.program.isFront,
+        does: (device) => device.program.comesToFront(false),
+      },
+      'calls in vain': {
+        often: 3,
+        may: ({ isReady }) => isReady,
+        does: async (device, { pick }) => {
+          const chat = pick(family.directChatsOf(device))
+          device.does(
+            ({ calls: call }) => void call.startOutgoing(family.jidOf(device, chat), ['audio']).catch(() => {}),
+          )
+          calls.set(chat, (calls.get(chat) ?? 0) + 1)
+          await pass(pick([3, 12, 50]) * 1000)
+          device.does(({ calls: call }) => void call.hangup())
+          await pass(3000)
+        },
+      },
+      'deletes for all': {
+        often: 2,
+        does: (device, { pick }) => {
+          const chat = pick(family.chatsOf(device))
+          const own = family
+            .shown(device, chat)
+            .filter(({ mine, callEvent, retracted }) => mine && !callEvent && !retracted)
+          const message = pick(own.slice(-4).map((each) => ({ ...each, toString: () => /\d+/.exec(each.body)![0] })))
+          device.does(({ dropQueuedText, deleteMessagesForMe, retractMessages }) => {
+            const erase = dropQueuedText(message.id) === 'queued' ? deleteMessagesForMe : retractMessages
+            erase(family.jidOf(device, chat), [message])
+          })
+        },
+      },
+      clears: {
+        often: 0.8,
+        does: (device, { pick }) => {
+          const chat = pick(family.chatsOf(device))
+          empty(device, chat)
+          device.does(({ useSession }) => useSession.getState().clearChat(family.jidOf(device, chat)))
+        },
+      },
+      'removes the chat': {
+        often: 0.8,
+        does: (device, { pick }) => {
+          const chat = pick(family.directChatsOf(device))
+          empty(device, chat)
+          removed.get(device)!.add(chat)
+          if (open.get(device) === chat) open.delete(device)
+          device.does(({ useSession }) => useSession.getState().removeChatLocal(family.jidOf(device, chat)))
+        },
+      },
+      'archives or takes back': {
+        often: 1,
+        does: (device, { pick }) => {
+          const chat = pick(family.chatsOf(device))
+          const chats = archived.get(device)!
+          const isArchived = !chats.delete(chat)
+          if (isArchived) chats.add(chat)
+          device.does(({ useChatPrefs }) => useChatPrefs.getState().setArchived(family.jidOf(device, chat), isArchived))
+        },
+      },
+      'starts and writes': {
+        often: 2,
+        may: ({ isOpen }) => !isOpen,
+        does: async (device, choice) => {
+          await device.open()
+          await write(device, choice)
+        },
+      },
+    },
+    gather: async () => {
+      await family.scrollUp()
+      for (const [device, chats] of removed)
+        for (const chat of chats) if (family.shown(device, chat).length > 0) chats.delete(chat)
+    },
+    faults: () => family.devices.flatMap(faultsOf),
+  }
+}
+
+lives('each chat in the list tells how much is new there, and what was said last', begin)
