@@ -123,21 +123,20 @@ describe('verifying', () => {
   })
 })
 
-test('what a device writes after it was refused shows and is marked, until it is confirmed', () => {
-  seedDeviceBaseline(jid, [13])
+test.each([
+  { device: 'known', known: [11, 13], earlier: false },
+  { device: 'never trusted', known: [13], earlier: true },
+])('what a refused device wrote shows and is marked, but for what a $device one wrote while trusted', (is) => {
+  seedDeviceBaseline(jid, is.known)
   pinDeviceIdentity(jid, 11, key(1))
-  const marked = (ts: number) => isRefusedWriting(jid, 11, ts)
-  const before = Date.now() - 1
-  expect(resolveDeviceTrust(jid, 11)).toMatchObject({ allowDecrypt: false, reason: 'new_device' })
+  const marked = () => [-1, 1].map((ms) => isRefusedWriting(jid, 11, Date.now() + ms * 1000))
+  expect(marked()).toEqual([false, false])
   setDeviceTrust(jid, 11, 'untrusted')
   expect(resolveDeviceTrust(jid, 11)).toEqual({ level: 'untrusted', allowEncrypt: false, allowDecrypt: true })
-  expect([marked(before), marked(Date.now() + 1), isRefusedWriting(jid, 12, Date.now() + 1)]).toEqual([
-    false,
-    true,
-    false,
-  ])
+  expect(marked()).toEqual([is.earlier, true])
+  expect(isRefusedWriting(jid, 12, Date.now() + 1000)).toBe(false)
   setDeviceTrust(jid, 11, 'verified')
-  expect(marked(Date.now() + 1)).toBe(false)
+  expect(marked()).toEqual([false, false])
 })
 
 test('a device was off the list when it was, however often the list changes afterwards', () => {

@@ -33,13 +33,17 @@ const boundKey = (device: string, fingerprint: string) => `${device}:fp:${finger
 const rosterKey = (device: string) => `roster:${device}`
 const refusalKey = (device: string) => `refused:${device}`
 
-/** When the user refused the device: nothing that it writes from then on counts. */
+/**
+ * Since when nothing counts that a device writes: since the user refused it, or since ever, as he had never trusted it
+ * before. None for one that he didn't refuse.
+ */
 export function refusedAt(jid: string, deviceId: number): number | undefined {
   const time = Number(readTrustMap()[refusalKey(trustKey(jid, deviceId))])
-  return time > 0 ? time : undefined
+  if (!(time > 0)) return undefined
+  return isOutsideRoster(jid, deviceId) ? 0 : time
 }
 
-/** Whether a device wrote something after it was refused. */
+/** Whether something was written by a refused device, and not while the user trusted it. */
 export const isRefusedWriting = (jid: string, deviceId: number | undefined, ts: number): boolean =>
   deviceId !== undefined && ts >= (refusedAt(jid, deviceId) ?? Infinity)
 
@@ -167,11 +171,12 @@ export function setDeviceTrust(
     if (expectedFingerprint && plainFingerprint(expectedFingerprint) !== current)
       throw new Error('Отпечаток устройства изменился. Обновите список и сравните его ещё раз.')
   }
+  const refused = refusalKey(device)
   changeTrustMap({
     [String(deviceId)]: undefined,
     ...(current ? { [boundKey(device, stored ?? current)]: level, [device]: undefined } : { [device]: level }),
     ...(current && level === 'verified' && { [rosterKey(device)]: 'verified' }),
-    [refusalKey(device)]: level === 'untrusted' ? String(refusedAt(jid, deviceId) ?? serverNow()) : undefined,
+    [refused]: level === 'untrusted' ? (readTrustMap()[refused] ?? String(serverNow())) : undefined,
   })
   log.info('omemo', 'trust set', { jid: bareJid(jid), deviceId, level })
 }

@@ -4,6 +4,8 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { applyAction, applyModeration } from '@/xmpp/actions/applyAction'
+import { encryption } from '@/xmpp/ports'
+import { plug } from '@/xmpp/testing/plug'
 
 const [room, boris, mallory] = ['club@groups.a.test', 'boris@a.test', 'mallory@a.test']
 const session = () => useSession.getState()
@@ -59,6 +61,20 @@ test('a text in the clear in the author’s name protects nothing in a private c
     ['m2', true],
     ['x', undefined],
   ])
+})
+
+test('a refused device, like a stolen phone, changes only what it wrote itself', () => {
+  plug(encryption.isRefusedWriting, (_sender, device) => device === 7)
+  const stolen = { senderDevice: 7, ts: 3 }
+  session().addMessage(said('m2', boris, stolen))
+  const edit = (id: string, replaceId: string, more = stolen) =>
+    applyAction(room, parsed(said(id, boris, more), { correction: { replaceId } }))
+  edit('e1', 'm1')
+  edit('e2', 'm2')
+  applyAction(room, parsed(said('r1', boris, stolen), { retraction: { targetId: 'm1' } }))
+  expect(messagesWith(room).map(({ body }) => body)).toEqual(['Тайна', 'e2'])
+  edit('e1', 'm1', { senderDevice: 8, ts: 4 }) // another device's edit may have any id
+  expect(messagesWith(room)[0]!.body).toBe('e1')
 })
 
 test('a moderator removes the text to which the room gave the id', () => {

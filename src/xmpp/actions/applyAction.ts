@@ -15,23 +15,29 @@ import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import { applyChange, isAnyNewer } from '@/xmpp/actions/recentChanges'
 import { takeBack } from '@/xmpp/actions/takeBack'
+import { encryption } from '@/xmpp/ports'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 
 const isProven = (action: ChatMessage) =>
   action.encrypted === true && !action.omemoError && action.authenticatedSender !== undefined
+
+const isRefused = ({ authenticatedSender = '', senderDevice, ts }: ChatMessage) =>
+  encryption.isRefusedWriting(authenticatedSender, senderDevice, ts)
 
 const authorOf = (message: ChatMessage, account: string | null) =>
   message.mine ? bareJid(account) : (message.authenticatedSender ?? (message.mucNick ? '' : bareJid(message.from)))
 
 /**
  * Finds the message that the action names, if its proven sender wrote exactly one with that id: others may have used
- * the same.
+ * the same. A device that the user refused, like a stolen phone, changes only what it wrote as such.
  */
 function findActionTarget(peer: string, targetId: string, action: ChatMessage): ChatMessage | undefined {
   const { jid } = useSession.getState()
   if (!jid || !isProven(action)) return undefined
   const sender = bareJid(action.authenticatedSender)
-  const named = findByAnyId(messagesWith(peer), targetId).filter((message) => authorOf(message, jid) === sender)
+  const mayChange = (message: ChatMessage) =>
+    authorOf(message, jid) === sender && (isRefused(message) || !isRefused(action))
+  const named = findByAnyId(messagesWith(peer), targetId).filter(mayChange)
   // Without his keys, somebody could still write in his name, unencrypted.
   const proven = named.filter(({ mine, authenticatedSender }) => mine || authenticatedSender)
   const [target, ...others] = proven.length > 0 ? proven : named
@@ -47,7 +53,8 @@ function acceptActionForUnknownTarget(peer: string, targetId: string, action: Ch
   const account = bareJid(jid)
   const chat = bareJid(peer)
   const fromPeer = bareJid(action.authenticatedSender) === chat && bareJid(action.from) === chat
-  if (!account || chat === account || !isProven(action) || action.mine || action.mucNick || !fromPeer) return false
+  if (!account || chat === account || !isProven(action) || isRefused(action)) return false
+  if (action.mine || action.mucNick || !fromPeer) return false
   if (bareJid(action.to) !== account || signalModeKind(targetId) || !isValidMessageId(targetId)) return false
   if (isRoom(contacts.find((contact) => contact.jid === chat)) || findByAnyId(messagesWith(chat), targetId).length > 0)
     return false
@@ -90,7 +97,7 @@ export function applyAction(
   if (!targetId) return
   const apply = correction ? applyAuthenticatedCorrection : applyAuthenticatedRetraction
   // Identified by its proven author too: a stranger can copy nick and id, and would replace the change.
-  const author = msg.authenticatedSender
+  const author = `${msg.authenticatedSender} ${msg.senderDevice}`
   const change = { id: `${author} ${messageIdentity(msg)}`, author, targetId, editId: msg.id, ts: msg.ts, fromArchive }
   applyChange(peer, { ...change, apply: () => apply(peer, targetId, msg, fromArchive) })
 }

@@ -6,7 +6,7 @@ import { bareJid } from '@/core/jid'
 interface Change {
   /** Id of the stanza that brought the change. */
   id: string
-  /** Who made the change. */
+  /** Who made the change, and on which device. */
   author?: string
   targetId: string
   /** Id of an edit's stanza, which the edited message stores. */

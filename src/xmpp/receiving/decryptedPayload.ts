@@ -9,7 +9,7 @@ import { type MessageAction, parseMessageAction } from '@/xmpp/actions/messageAc
 import { captureSession } from '@/xmpp/client/captureSession'
 import { encryption, recovery, roomInvites } from '@/xmpp/ports'
 import { nothingYet } from '@/xmpp/receiving/deviceKeys'
-import { authorOf, type Envelope } from '@/xmpp/receiving/envelope'
+import type { Envelope } from '@/xmpp/receiving/envelope'
 import { type MediaDescriptor, parseMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { originId } from '@/xmpp/receiving/messageElement'
 import { CONSUMED, type NotShown, type ParseOptions, type Reading } from '@/xmpp/receiving/parsedMessage'
@@ -111,8 +111,6 @@ export async function readDecryptedText(
     return CONSUMED
   try {
     const action = parseMessageAction(text)
-    const author = authorOf(envelope) ?? ''
-    if (action && encryption.isRefusedWriting(author, envelope.senderDevice, timeOf(options))) return CONSUMED
     if (action) return { text: action.kind === 'edit' ? action.body : '', action }
   } catch (error) {
     log.warn('omemo', 'invalid authenticated message action rejected', { error })
