@@ -2,7 +2,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { RECOVERY_VALID_MS, storeAuthorization } from '@/crypto/recovery/authorizations'
-import { getMessageRecoveryState, requestToRepeat } from '@/crypto/recovery/recoveryState'
+import { getMessageRecoveryState, requestToRepeat, selectRecoverableMessage } from '@/crypto/recovery/recoveryState'
+import { setDeviceTrust } from '@/crypto/trust/deviceTrust'
 
 const me = 'me@kavinta.test'
 const boris = 'boris@kavinta.test'
@@ -26,4 +27,12 @@ test('what nobody answers is asked for again after 5, 10, 20, 40 minutes and so 
   }
   expect(repeated).toEqual([5, 10, 20, 40, 80, 160, 320, 640, 1280, 2560, 5120])
   expect(getMessageRecoveryState(locked)).toBe('idle') // and may be asked for anew
+})
+
+test('what a stolen phone wrote in the user’s name isn’t said again by this device', () => {
+  const own: ChatMessage = { id: 'm2', from: me, to: boris, body: 'Одолжи', ts: Date.now() + 1000, mine: true }
+  const mayBeSaid = (senderDevice: number) =>
+    selectRecoverableMessage(me, boris, 'm2', [{ ...own, senderDevice }]) !== undefined
+  setDeviceTrust(me, 7, 'untrusted')
+  expect([mayBeSaid(7), mayBeSaid(8)]).toEqual([false, true])
 })

@@ -19,6 +19,7 @@ import {
   requestOf,
   shellKeepsHistory,
 } from '@/crypto/recovery/authorizations'
+import { isRefusedWriting } from '@/crypto/trust/deviceTrust'
 
 export type MessageRecoveryState = 'idle' | 'waiting' | 'expired' | 'failed'
 
@@ -50,7 +51,10 @@ export function findUndecryptedIncoming(
   return matches ? message : undefined
 }
 
-/** The message with that id, if this account sent it to the peer and may send it again. */
+/**
+ * The message with that id, if this account sent it to the peer and may send it again. What a refused device wrote in
+ * the user's name would come from this one, whom the peer trusts.
+ */
 export function selectRecoverableMessage(
   account: string,
   peer: string,
@@ -70,7 +74,8 @@ export function selectRecoverableMessage(
     !message.callEvent &&
     message.body !== '' &&
     !message.body.startsWith(RECOVERY_PREFIX) &&
-    !isSignalModeMessage(message)
+    !isSignalModeMessage(message) &&
+    !isRefusedWriting(account, message.senderDevice, message.ts)
   return matches ? message : undefined
 }
 
