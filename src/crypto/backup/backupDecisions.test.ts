@@ -22,6 +22,18 @@ test.each([
   expect(useSettings.getState().omemoDeviceTrust).toEqual(after)
 })
 
+test('what a friend’s list has only since the backup isn’t known, unless he is new himself or it was confirmed', async () => {
+  const [since, his] = ['boris@kavinta.test:8', 'clara@kavinta.test:9']
+  const here = { ...met, [`roster:${since}`]: 'blind', [`roster:${his}`]: 'blind' }
+  useSettings.getState().patch({ omemoDeviceTrust: here })
+  await takeDecisions(met)
+  expect(useSettings.getState().omemoDeviceTrust).toEqual({ ...met, [`roster:${his}`]: 'blind' })
+  const decided = { ...here, [`roster:${since}`]: 'verified' }
+  useSettings.getState().patch({ omemoDeviceTrust: decided })
+  await takeDecisions(met)
+  expect(useSettings.getState().omemoDeviceTrust).toEqual(decided)
+})
+
 test('a device that was confirmed after the backup isn’t refused again by it', () => {
   expect(withRefusals(refused, {})).toEqual(met)
   expect(withRefusals(refused, { [device]: 1700000000000 })).toEqual(refused)

@@ -81,13 +81,22 @@ function devicesOf(map: TrustMap): Map<string, Entries> {
 const isDecided = (entries: Entries) =>
   entries.some(([key, level]) => level === 'verified' || key.startsWith('refused:'))
 const isDistrusted = (entries: Entries) => entries.some(([, level]) => level === 'untrusted')
+const isKnown = (entries: Entries) => entries.some(([key]) => key.startsWith('roster:'))
+const ownerOf = (device: string) => device.slice(0, device.lastIndexOf(':'))
 
-/** Restores a backup's decisions. What the user decided on this device since then counts more. */
+/**
+ * Restores a backup's decisions. What the user decided on this device since then counts more. What this device merely
+ * met doesn't: until the file was chosen, all that the server named counted as known, a thief's device too.
+ */
 export async function takeDecisions(decisions: TrustMap): Promise<void> {
   await decisionsRestored()
   const here = devicesOf(readTrustMap())
   const changes: Record<string, string | undefined> = {}
-  for (const [device, entries] of devicesOf(decisions)) {
+  const saved = devicesOf(decisions)
+  const met = new Set([...saved].flatMap(([device, entries]) => (isKnown(entries) ? ownerOf(device) : [])))
+  for (const [device, known] of here)
+    if (!saved.has(device) && met.has(ownerOf(device)) && !isDecided(known)) changes[`roster:${device}`] = undefined
+  for (const [device, entries] of saved) {
     const known = here.get(device) ?? []
     if (isDecided(known) || (isDistrusted(known) && !isDecided(entries))) continue
     // A device has several entries, which must all be of the same time.
