@@ -18,6 +18,8 @@ export interface AppEvents {
   /** The user confirmed further members of a room for encryption. */
   'tremzor-room-recipients': { account: string; room: string; recipients: string[] }
   'tremzor-omemo-device-verified': { account: string; peer: string }
+  /** The user refused devices of a friend, or of his own. */
+  'tremzor-omemo-device-refused': void
   /** The user confirmed another device of his own. */
   'tremzor-own-device-verified': void
   'tremzor-omemo-device-list-changed': { account: string; peer: string }

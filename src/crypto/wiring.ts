@@ -46,7 +46,7 @@ import { isRefusedWriting, isTrustedDevice } from '@/crypto/trust/deviceTrust'
 import { forgetInRoom, meetInRoom, roomPeople } from '@/crypto/trust/roomPeople'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { refreshActiveChatHistory } from '@/xmpp/archive/archiveCatchUp'
-import { readArchivesAgain } from '@/xmpp/archive/readAgain'
+import { readArchivesAgain, readAwaited } from '@/xmpp/archive/readAgain'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { control, encryption, eventTakers, recovery, roomRecipients, signalMode } from '@/xmpp/ports'
 
@@ -80,13 +80,12 @@ export function wireEncryption(): void {
     isAuthenticated: isAuthenticatedControl,
   })
 
-  // Messages of a device that waited for the user's decision may be readable now.
   useSettings.subscribe((now, before) => now.omemoDeviceTrust !== before.omemoDeviceTrust && noteRefusals())
-  onAnnounced('tremzor-omemo-device-verified', () => void readArchivesAgain().catch(() => {}))
-  onAnnounced(
-    'tremzor-own-device-verified',
-    () => void refreshActiveChatHistory(useSession.getState().jid ?? '').catch(() => {}), // the next start reads it
-  )
+  // Messages of a device that waited for the user's decision may be readable now.
+  const readAfter = (others: Promise<void>) => void others.then(readAwaited).catch(() => {}) // the next start reads it
+  onAnnounced('tremzor-omemo-device-verified', () => readAfter(readArchivesAgain()))
+  onAnnounced('tremzor-omemo-device-refused', () => readAfter(readArchivesAgain()))
+  onAnnounced('tremzor-own-device-verified', () => readAfter(refreshActiveChatHistory(useSession.getState().jid ?? '')))
   onAnnounced('tremzor-room-recipients', ({ room }) => renewAllowedSessions(room))
   onOmemoRepairChange(() => canEncrypt() && activeTextOutbox()?.resumeKeys())
 

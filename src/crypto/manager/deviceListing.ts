@@ -88,18 +88,22 @@ export async function listContactDevices(jid: string): Promise<OwnDeviceRow[]> {
   return Promise.all(ids.map((id) => deviceRow(jid, id, `(device ${id})`, listed.includes(id))))
 }
 
+function tellRefused(jid: string): void {
+  announce('tremzor-omemo-device-refused')
+  announce('tremzor-omemo-device-list-changed', { account: omemo.account, peer: bareJid(jid) })
+}
+
 /** The user's decision on many of somebody's devices at once, or on his own. */
 export function refuseDevices(jid: string, devices: readonly number[]): void {
   inOneChange(() => devices.forEach((deviceId) => setDeviceTrust(jid, deviceId, 'untrusted')))
-  announce('tremzor-omemo-device-list-changed', { account: omemo.account, peer: bareJid(jid) })
+  tellRefused(jid)
 }
 
 /** Stores the user's decision about a contact's device. Messages that waited for it are sent. */
 export function setContactDeviceTrust(jid: string, deviceId: number, level: TrustLevel, fingerprint?: string): void {
   setDeviceTrust(jid, deviceId, level, { expectedFingerprint: fingerprint })
-  const news = { account: omemo.account, peer: bareJid(jid) }
-  if (level !== 'verified') return announce('tremzor-omemo-device-list-changed', news)
-  const tell = () => announce('tremzor-omemo-device-verified', news)
+  if (level !== 'verified') return tellRefused(jid)
+  const tell = () => announce('tremzor-omemo-device-verified', { account: omemo.account, peer: bareJid(jid) })
   expectNewPins(jid) // the decision removes a foreign key that may be pinned for the device
   hydratePeerIdentityPins(jid).then(tell, tell)
 }

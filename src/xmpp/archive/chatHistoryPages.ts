@@ -91,6 +91,22 @@ async function accessTo(chat: string, account: string, group: boolean): Promise<
   return areKeysLoaded ? 'all' : 'none'
 }
 
+/** A part of a chat's archive: from the newest entry, or the one below `beforeId`, down to a place. */
+export interface Stretch extends Pick<HistoryOptions, 'beforeId' | 'beforePlace'> {
+  chat: string
+  downTo: number
+}
+
+/** Pages with something that no history shows until the user has decided on the device that wrote it. */
+const awaitedPages = perAccount(() => new Set<Stretch>())
+
+/** Answers them once: whoever reads them again notes what still waits. */
+export function takeAwaitedPages(): readonly Stretch[] {
+  const pages = [...awaitedPages()]
+  awaitedPages().clear()
+  return pages
+}
+
 interface PageContent {
   messages: ChatMessage[]
   actions: ArchivedAction[]
@@ -98,6 +114,7 @@ interface PageContent {
   /** What is no message to show: receipts and read marks among it. */
   others: Element[]
   replacements: ReturnType<typeof replacementQueue>['queue']
+  awaitsDecision: boolean
 }
 
 /**
@@ -130,7 +147,14 @@ async function parsePage(
   owner: ArchiveOwner,
 ): Promise<PageContent> {
   const { defer, queue } = replacementQueue()
-  const page: PageContent = { messages: [], actions: [], moderated: [], others: [], replacements: queue }
+  const page: PageContent = {
+    messages: [],
+    actions: [],
+    moderated: [],
+    others: [],
+    replacements: queue,
+    awaitsDecision: false,
+  }
   const mucNick = contactOf(chat)?.mucNick
   const archive = group ? chat : account
   const { peerReadUpToTs } = useChatPrefs.getState().get(chat)
@@ -176,7 +200,10 @@ async function parsePage(
     const known = reading.kind === 'known' ? undefined : findByAnyId(messagesWith(chat), archiveId).find(isHere)
     if (known) page.messages.push(atEntry(known, { by: archive, id: archiveId }, ts))
     else if ('msg' in reading) page.messages.push(reading.msg)
-    if (!known && reading.kind === 'closed') closed.add(reading.msg)
+    if (!known && reading.kind === 'closed') {
+      closed.add(reading.msg)
+      page.awaitsDecision ||= reading.msg.omemoTrustHelp === true
+    }
     if (!group) page.others.push(msg)
   }
   page.messages = page.messages.flatMap((message) => {
@@ -260,6 +287,7 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
     const page = await parsePage(chat, account, items, access, group, owner)
     const before = beforeId ? beforePlace : undefined
     const { messages, added, firstPlace } = await storePage(chat, account, page, before, owner)
+    if (page.awaitsDecision) awaitedPages().add({ chat, beforeId, beforePlace: before, downTo: firstPlace ?? 0 })
     const firstId = found.first ?? found.items.find(({ archiveId }) => archiveId)?.archiveId
     const cleared = clearedUpTo(account, chat)
     const nothingOlder = found.complete || (cleared > 0 && page.messages.some(({ ts }) => ts <= cleared))

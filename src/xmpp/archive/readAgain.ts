@@ -1,9 +1,17 @@
-import { bareJid } from '@/core/jid'
+import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { isRoomJid } from '@/core/session/contactOf'
+import { findSameIdentity } from '@/core/session/messageIndex'
+import { placeOf } from '@/core/session/messageOrder'
+import { assignedId } from '@/core/session/sameMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 import { catchUpArchiveAgain } from '@/xmpp/archive/archiveCatchUp'
+import { fetchMamHistory, type Stretch, takeAwaitedPages } from '@/xmpp/archive/chatHistoryPages'
 import { noteUntriedInRoom, readMissedInJoinedRooms } from '@/xmpp/archive/roomCatchUp'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { encryption } from '@/xmpp/ports'
+import { isMucSendReady } from '@/xmpp/rooms/roomState'
 
 const FIRST_PAUSE_MS = 2000
 /** Pauses grow up to this: a full disk fails every time. */
@@ -17,6 +25,35 @@ let timer: ReturnType<typeof setTimeout> | undefined
  */
 export async function readArchivesAgain(keys?: { otherKeys?: boolean }): Promise<void> {
   await Promise.all([catchUpArchiveAgain(), readMissedInJoinedRooms(keys)])
+}
+
+async function readStretch({ chat, beforeId, beforePlace, downTo }: Stretch): Promise<void> {
+  const options = { group: isRoomJid(chat), keepCursor: true }
+  let page = await fetchMamHistory(chat, { ...options, beforeId, beforePlace })
+  while (page.firstId && !page.complete && (page.firstPlace ?? 0) > downTo)
+    page = await fetchMamHistory(chat, { ...options, beforeId: page.firstId, beforePlace: page.firstPlace })
+}
+
+/** Reads what shows in a chat as waiting for the user's word on a device. */
+async function readAwaitedIn(chat: string): Promise<void> {
+  const archive = isRoomJid(chat) ? chat : bareJid(useSession.getState().jid)
+  const archived = messagesWith(chat).filter((message) => assignedId(message, archive))
+  for (const [at, message] of [...archived.entries()].toReversed()) {
+    const { omemoError, omemoTrustHelp } = findSameIdentity(messagesWith(chat), message) ?? {}
+    const next = archived[at + 1]
+    const start = next && { beforeId: assignedId(next, archive), beforePlace: placeOf(next) }
+    if (omemoError && omemoTrustHelp) await readStretch({ chat, ...start, downTo: placeOf(message) })
+  }
+}
+
+/**
+ * The user has decided on a device, a friend's or his own: what it wrote may be readable now, wherever it stands. The
+ * sync points may have passed it long ago.
+ */
+export async function readAwaited(): Promise<void> {
+  for (const page of takeAwaitedPages()) await readStretch(page)
+  const isReadable = ({ jid }: { jid: string }) => !isRoomJid(jid) || (isMucSendReady(jid) && !isCabinRoom(jid))
+  for (const { jid } of useSession.getState().contacts.filter(isReadable)) await readAwaitedIn(jid)
 }
 
 async function round(): Promise<void> {

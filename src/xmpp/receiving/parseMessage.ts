@@ -90,19 +90,17 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   // A used key is only expected where messages are repeated.
   const spent = failure !== 'fallback' && encryption.consumeDecryptWasSpent(envelope.message) && replay
   if (envelope.silent) return nothingYet(envelope.message)
-  if (
-    isSilentDecryptFailure({ mine: envelope.mine, copy: copy !== undefined, replay, spent }) &&
-    !isRequested(envelope)
-  )
-    return copy
-      ? { kind: 'known', msg: copy }
-      : { kind: 'closed', msg: toMessage(envelope, options, { text: '', failure }) }
   const { mine, sender } = envelope
   const hint = failure === 'failed' ? (encryption.getDecryptFailHint(sender) ?? '') : ''
+  const needsApproval = hint.startsWith(DEVICE_APPROVAL)
+  if (isSilentDecryptFailure({ mine, copy: copy !== undefined, replay, spent }) && !isRequested(envelope))
+    return copy
+      ? { kind: 'known', msg: copy }
+      : { kind: 'closed', msg: toMessage(envelope, options, { text: '', failure, needsApproval }) }
   if (failure === 'failed') log.info('omemo', 'не открылось сообщение', { peer: sender, hint })
-  if (hint.startsWith(DEVICE_APPROVAL)) {
+  if (needsApproval) {
     const where = mine ? 'Откройте «Параметры → Шифрование».' : 'Откройте «Устройства OMEMO».'
-    return { text: `🔒 ${hint.slice(DEVICE_APPROVAL.length)} ${where}`, failure, needsApproval: true }
+    return { text: `🔒 ${hint.slice(DEVICE_APPROVAL.length)} ${where}`, failure, needsApproval }
   }
   const lacksRoom = failure !== 'fallback' && encryption.areKeysUnsaved()
   const whyClosed = keysPlace().elsewhere ? CLOSED_HINTS.otherTab : lacksRoom ? CLOSED_HINTS.diskFull : undefined
@@ -224,7 +222,7 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
     encrypted,
     ...(failed && { omemoError: true }),
     ...(opened?.cabinInvite && { cabinInvite: opened.cabinInvite }),
-    ...(!mine && ((asksForTrust && !group) || (failed && content.needsApproval)) && { omemoTrustHelp: true as const }),
+    ...((failed ? content.needsApproval : asksForTrust && !group && !mine) && { omemoTrustHelp: true as const }),
     ...(author && encrypted && { authenticatedSender: bareJid(author) }),
     ...(encrypted && envelope.senderDevice && { senderDevice: envelope.senderDevice }),
     ...(isFromElsewhere && { readers: keysIn(message).map(({ attrs }) => Number(attrs.rid)) }),

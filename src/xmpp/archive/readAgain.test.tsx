@@ -1,0 +1,66 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { NS } from '@/core/namespaces'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
+import { fetchMamHistory, loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
+import { readAwaited } from '@/xmpp/archive/readAgain'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
+import { DEVICE_APPROVAL, encryption } from '@/xmpp/ports'
+import { markMucSendReady, resetMucSendReady } from '@/xmpp/rooms/roomState'
+import { fakeArchive } from '@/xmpp/testing/archive'
+import { sealed } from '@/xmpp/testing/messaging'
+import { plug } from '@/xmpp/testing/plug'
+
+const [anna, boris, eva] = ['anna@kavinta.test', 'boris@kavinta.test', 'eva@kavinta.test']
+const room = 'club@groups.kavinta.test'
+
+test('what waited in a group for a word about its device opens with it, wherever it stands', async () => {
+  const archive = fakeArchive()
+  setXmpp(archive.client)
+  setLocalJid(`${anna}/1`)
+  useSession.getState().setOnline(`${anna}/1`)
+  useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  markMucSendReady(room)
+  onTestFinished(() => {
+    resetMucSendReady()
+    setXmpp(null)
+    setLocalJid(null)
+    useSession.getState().reset()
+  })
+  const waiting = new Set([anna, boris, eva])
+  const authorOf = (message: Element) => message.getChild('x', NS.MUC_USER)!.getChild('item')!.attrs.jid!
+  plug(encryption.isReady, () => true)
+  plug(encryption.getDecryptFailHint, () => `${DEVICE_APPROVAL}Ждёт.`)
+  plug(encryption.decryptMessage, (message) => Promise.resolve(waiting.has(authorOf(message)) ? null : 'Открылось'))
+  const say = (id: string, jid: string) => {
+    const author = xml('x', { xmlns: NS.MUC_USER }, xml('item', { jid }))
+    const attrs = { type: 'groupchat', from: `${room}/${jid.split('@')[0]}`, id }
+    archive.messages.push(xml('message', attrs, ...sealed(id), author))
+  }
+  const fill = (times: number, ...content: Element[]) => {
+    for (let n = 0; n < times; n++)
+      archive.messages.push(xml('message', { type: 'groupchat', from: `${room}/eva` }, ...content))
+  }
+  const text = xml('body', {}, 'Ага')
+  say('old', boris)
+  fill(60, xml('displayed', { xmlns: NS.CHAT_MARKERS, id: 'x' }))
+  fill(80, text)
+  say('of eva', eva)
+  say('own', anna)
+  fill(30, text)
+  say('new', boris)
+  await fetchMamHistory(room, { group: true })
+  while (await loadOlderChatHistory(room));
+  const open = () => messagesWith(room).flatMap(({ id, body }) => (body === 'Открылось' ? [id] : []))
+  expect(open()).toEqual([])
+
+  waiting.delete(boris)
+  const before = archive.pages
+  await readAwaited()
+  expect(open()).toEqual(['old', 'new'])
+  expect(archive.pages - before).toBe(3)
+  waiting.delete(anna)
+  await readAwaited()
+  expect(open()).toEqual(['old', 'own', 'new'])
+})
