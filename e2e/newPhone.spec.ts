@@ -2,7 +2,10 @@ import type { Page } from '@playwright/test'
 import { chatWith } from './support/callPage'
 import { createCabin, openSection } from './support/cabinScreens'
 import { confirmDevices } from './support/devices'
+import { allowWhoeverComes, enterGroup } from './support/groups'
 import { expect, test } from './support/journey'
+import { message } from './support/messages'
+import { signIn } from './support/signIn'
 
 test('a file from a new phone and an invitation to it say what they wait for, and come once its fingerprint is compared', async ({
   people,
@@ -94,4 +97,43 @@ test('what a friend wrote to a lost phone opens on the new one once she confirme
   await expect(rows).toContainText(written)
   await reload()
   await expect(rows).toContainText(written)
+})
+
+test('what a friend writes in a group from a new phone opens with its confirmation, also after a restart', async ({
+  people,
+}) => {
+  test.slow()
+  const [anna, boris] = await people('anna', 'boris')
+  const name = `Дача ${anna.name}`
+  const [here, old] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([chatWith(here, anna, boris), chatWith(old, boris, anna)])
+  for (const page of [here, old]) {
+    await allowWhoeverComes(page)
+    await enterGroup(page, name)
+  }
+  const write = async (page: Page, text: string) => {
+    await page.getByLabel('Сообщение').fill(text)
+    await page.getByRole('button', { name: 'Отправить' }).click()
+  }
+  await write(old, 'Кто приедет?')
+  await expect(message(here, 'Кто приедет?')).toBeVisible()
+  await old.context().close()
+
+  const phone = await boris.opens()
+  await allowWhoeverComes(phone)
+  await signIn(phone, boris)
+  await enterGroup(phone, name)
+  await write(phone, 'Я приеду')
+  const closed = here.getByRole('log').getByRole('article').filter({ hasText: '🔒' })
+  await expect(closed).toHaveCount(1)
+  await here.reload()
+  await here.getByRole('button', { name }).click()
+  await write(phone, 'В пять')
+  await expect(closed).toHaveCount(2)
+  await closed.last().getByRole('button', { name: 'Настроить защищённую переписку' }).click()
+  const device = here.getByRole('dialog').getByRole('listitem').filter({ hasText: 'Не доверено' })
+  await device.getByRole('button', { name: 'Подтвердить отпечаток' }).click()
+  await here.getByRole('button', { name: 'Доверять устройству' }).click()
+  for (const text of ['Я приеду', 'В пять']) await expect(message(here, text)).toHaveCount(1)
+  await expect(closed).toHaveCount(0)
 })

@@ -2,8 +2,10 @@ import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
 import { mortalBrowser, recordsOnDisk } from './support/mortalBrowser'
+import { choose, message } from './support/messages'
 import { react } from './support/reactions'
 import { keysReady, signIn, untilRemembered } from './support/signIn'
+import { vouchForOwnDevices } from './support/trust'
 
 /** Signs in and answers the id of the new device. */
 async function signInAs(page: Page, person: Someone): Promise<string> {
@@ -79,6 +81,47 @@ test('two devices of one person are in step until he takes one off his list, whi
   await write(phone, anna.name, 'Это пишет вор')
   await expect(said(computer, 'Это пишет вор')).toContainText('Недоверенное устройство · возможна подмена')
   await expect(said(computer, 'С телефона')).not.toContainText('Недоверенное устройство')
+})
+
+test('what a thief says and changes in a friend’s name counts for nothing once he is refused', async ({ people }) => {
+  test.slow()
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, phone] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signIn(here, anna), signIn(phone, boris)])
+  await write(here, boris.name, 'Когда встреча?')
+  await confirmDevices(here)
+  await phone.getByRole('button', { name: anna.name }).click()
+  await expect(message(phone, 'Когда встреча?')).toBeVisible()
+  const stolen = await boris.opens()
+  const stolenId = await signInAs(stolen, boris)
+  await stolen.getByRole('button', { name: 'Закрыть уведомление' }).click()
+  await vouchForOwnDevices(phone, [stolenId]) // he took the phone in his hands
+  await write(phone, anna.name, 'Встреча в пять')
+  await confirmDevices(phone)
+  await expect(message(here, 'Встреча в пять')).toBeVisible()
+
+  await write(stolen, anna.name, 'Одолжи денег')
+  await confirmDevices(stolen)
+  await choose(stolen, 'Встреча в пять', 'Редактировать')
+  const prompt = stolen.getByRole('dialog', { name: 'Изменить сообщение' })
+  await prompt.getByRole('textbox').fill('Встречи не будет')
+  await prompt.getByRole('button', { name: 'Сохранить' }).click()
+  const closed = here.getByRole('log').getByRole('article').filter({ hasText: '🔒' })
+  await expect(closed).toHaveCount(2)
+
+  await here.getByRole('button', { name: 'Ещё', exact: true }).last().click()
+  await here.getByRole('menuitem', { name: 'Устройства OMEMO…' }).click()
+  const device = here.getByRole('dialog').getByRole('listitem').filter({ hasText: stolenId })
+  await device.getByRole('button', { name: 'Не доверять' }).click()
+  await here.getByRole('button', { name: 'Готово' }).click()
+  for (let start = 0; start < 3; start++) {
+    await expect(message(here, 'Одолжи денег')).toContainText('Недоверенное устройство · возможна подмена')
+    await expect(message(here, 'Встреча в пять')).toBeVisible()
+    await expect(closed).toHaveCount(0)
+    await expect(message(here, 'Встречи не будет')).toHaveCount(0)
+    await here.reload()
+    await here.getByRole('button', { name: boris.name }).click()
+  }
 })
 
 test('a refusal outlives the death of the browser in the same minute', async ({
