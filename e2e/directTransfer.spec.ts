@@ -19,6 +19,9 @@ test('a file goes directly to the other device, once the person there takes it',
   await here.locator('.composer input[type=file]').setInputFiles(file)
   const pack = here.getByRole('region', { name: 'Вложения' })
   await expect(pack).toContainText('«CON.mkv» может хранить место съёмки') // it may stand there in another form, too
+  await pack.getByRole('button', { name: 'Без сжатия' }).click()
+  await expect(pack).toContainText('Без сжатия может остаться место съёмки')
+  await pack.getByRole('button', { name: 'Сжать' }).click()
   const offers = async () => {
     await here.getByRole('button', { name: 'Напрямую (P2P)', exact: true }).click()
     await here.getByRole('button', { name: 'Отправить напрямую (P2P)' }).click()

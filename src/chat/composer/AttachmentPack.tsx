@@ -106,10 +106,7 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
           </li>
         ))}
       </ul>
-      {files.map(
-        ({ file, name, asPicked, spoken }, index) =>
-          !asPicked && !spoken && <PlaceWarning key={index} file={file} name={name} />,
-      )}
+      <PlaceWarning files={files} />
       <p>
         {`${files.length} · ${size} · ${asFiles ? 'без сжатия' : 'сжать'}`}
         {picked.length + refused.length > 0 && (

@@ -45,7 +45,7 @@ export function DirectOfferPanel({ place, offer }: DirectOfferPanelProps) {
         {`${name} · ${formatFileBytes(file.size)}`}
       </p>
       {reason && <p>{reason}</p>}
-      {!offer.asPicked && <PlaceWarning file={file} name={name} />}
+      <PlaceWarning files={[offer]} />
       <P2pConditions />
       <footer>
         <Button small kind="plain" disabled={busy} onClick={onClose}>

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
+import type { OutboxFile } from '@/media/outbox/fileOutbox'
 import { mayTellPlace } from '@/media/transport/withoutCameraNotes'
 
-/** Says before it leaves that a film may tell where it was made: not every kind can be read. */
-export function PlaceWarning({ file, name }: { file: Blob; name: string }) {
+function FilmWarning({ file, name }: Pick<OutboxFile, 'file' | 'name'>) {
   const [tells, setTells] = useState<Blob>()
   useEffect(() => {
     let isThere = true
@@ -16,5 +16,21 @@ export function PlaceWarning({ file, name }: { file: Blob; name: string }) {
     tells === file && (
       <p className="ui-hint">{`«${name}» может хранить место съёмки: из такого файла его не убрать.`}</p>
     )
+  )
+}
+
+type LeavingFile = Pick<OutboxFile, 'file' | 'name' | 'mime' | 'asPicked' | 'spoken'>
+
+/** Says before they leave that photos and films may tell where they were made. */
+export function PlaceWarning({ files }: { files: readonly LeavingFile[] }) {
+  const isKept = files.some(({ asPicked, mime }) => asPicked && /^(image|video)\//.test(mime))
+  return (
+    <>
+      {isKept && <p className="ui-hint">Без сжатия может остаться место съёмки.</p>}
+      {files.map(
+        ({ file, name, asPicked, spoken }, index) =>
+          !asPicked && !spoken && <FilmWarning key={index} file={file} name={name} />,
+      )}
+    </>
   )
 }
