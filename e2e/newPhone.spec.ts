@@ -87,7 +87,7 @@ test('what a friend wrote to a lost phone opens on the new one once she confirme
   await reload()
   await asked()
 
-  const unread = here.getByText('Там вас не прочитают, пока вы не сверите отпечаток')
+  const unread = here.getByText('Сообщения подождут, пока вы не сверите отпечаток')
   await expect(unread).toBeVisible()
   await here.getByRole('button', { name: 'Настроить защищённую переписку' }).click()
   await here.getByRole('button', { name: 'Подтвердить отпечаток' }).click()

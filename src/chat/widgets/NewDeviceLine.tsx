@@ -27,10 +27,12 @@ export function NewDeviceLine({ account, chat }: { account: string; chat: string
   const people = [...useReadingGaps(readers)].flatMap(([jid, gap]) => (gap === 'newDevice' ? [jid] : []))
   const names = useNames(() => people.map((jid) => memberName(chat, jid)).join(', '))
   if (!names) return null
+  // In a group the others' devices get it all the same; for one person a text waits until all of his are decided about.
+  const effect = isRoomJid(chat) ? 'Там вас не прочитают' : 'Сообщения подождут'
   return (
     <div className="composer-gate">
       <Icon name="lock" size={18} />
-      <span role="status">{`Новое устройство: ${names}. Там вас не прочитают, пока вы не сверите отпечаток.`}</span>
+      <span role="status">{`Новое устройство: ${names}. ${effect}, пока вы не сверите отпечаток.`}</span>
       <Button onClick={() => openOmemoDevices(people[0]!)}>Устройства OMEMO</Button>
     </div>
   )
