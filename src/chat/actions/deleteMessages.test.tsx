@@ -89,5 +89,5 @@ test('with a person only own messages go; in a room equal failures are told once
   await agree()
   await inRoom
   expect(progress).toEqual(['3 из 4', '4 из 4'])
-  expect(toasts().at(-1)).toBe('Удалено 2 из 4.\n\nНе получилось:\nНет соединения с сервером')
+  expect(toasts().at(-1)).toBe('Удалено 0 из 2.\n\nНе получилось:\nНет соединения с сервером')
 })

@@ -128,7 +128,7 @@ export async function deleteSelectedForEveryone({
   const own = targets.filter(isQueued)
   const left = own.filter((message) => !withdrawQueuedMessage(peer, message))
   retractMessages(peer, left)
-  let done = own.length
+  let done = own.length - left.length
   for (const [index, message] of targets.filter((message) => !isQueued(message)).entries()) {
     onProgress(`${own.length + index + 1} из ${count}`)
     try {
@@ -138,8 +138,8 @@ export async function deleteSelectedForEveryone({
       failures.add(userErrorText(error))
     }
   }
-  log.info('msg', 'bulk delete done', { peer, requested: count, done, failed: count - done })
+  log.info('msg', 'bulk delete done', { peer, requested: count, queued: left.length, done })
   if (failures.size)
-    showToast(lines(`Удалено ${done} из ${count}.`, '', 'Не получилось:', ...[...failures].slice(0, 3)))
+    showToast(lines(`Удалено ${done} из ${count - left.length}.`, '', 'Не получилось:', ...[...failures].slice(0, 3)))
   return true
 }
