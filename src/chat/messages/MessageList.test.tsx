@@ -13,6 +13,7 @@ import { saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { mount, press, send } from '@/look/testing/mount'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
+import { byMessage, NO_CHANGES, useTextOutbox } from '@/xmpp/outbox/outboxStore'
 
 const me = 'me@a.test'
 const peer = 'anna@a.test'
@@ -167,6 +168,18 @@ describe('a message', () => {
     send(row('удалённое'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
     expect(menu()).toEqual(['Копировать'])
     expect(document.querySelector('[title="👍"]')).toBeNull()
+  })
+
+  it('doesn’t say that a read text never left, when the server refused to delete it', () => {
+    unmount()
+    const waiting = { id: 'rt1', change: { kind: 'retract', targetId: 'код' }, phase: 'failed' } as const
+    useTextOutbox.setState({ changes: byMessage([['код', waiting]]) })
+    onTestFinished(() => useTextOutbox.setState({ changes: NO_CHANGES }))
+    const own = message('код', { from: me, to: peer, mine: true, receipt: 'displayed' })
+    unmount = mount(<MessageList messages={[own]} peerJid={peer} peerName="Анна" />)
+    const text = row('код').closest('.msg')!
+    expect(text.querySelector('.msg-notices')?.textContent).toContain('Не удалено у собеседника')
+    expect(text.querySelector('.msg-stamp')?.innerHTML).toContain('Прочитано')
   })
 
   it('can go on to another chat', () => {

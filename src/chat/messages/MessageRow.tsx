@@ -144,7 +144,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { id, mine, retracted } = message
   const { isRoom, absence, needsApproval, actions } = chat
   const change = useTextOutbox((outbox) => (mine ? outbox.changes[id] : undefined))
-  const phase = useTextOutbox((outbox) => (mine ? outbox.phase[id] : undefined)) ?? change?.phase
+  const edit = change?.change.kind === 'edit' ? change : undefined // a deletion has its own notice
+  const phase = useTextOutbox((outbox) => (mine ? outbox.phase[id] : undefined)) ?? edit?.phase
   const held = useTextOutbox((outbox) => {
     if (!mine || isRoom || retracted || isSignalModeMessage(message)) return undefined
     if (outbox.trustPending[id] && chat.onTrustRequired) return 'trust'
