@@ -14,6 +14,7 @@ import { sealControl } from '@/crypto/control/sealControl'
 import { areKeysFree } from '@/crypto/keys/browserLock'
 import { areKeysUnsaved } from '@/crypto/keys/snapshotStores'
 import { consumeDecryptWasSpent, decryptMessage, getDecryptFailHint } from '@/crypto/manager/decryptMessage'
+import { isDeviceListAnswered, knownDeviceIds } from '@/crypto/manager/deviceLists'
 import { encryptMessage, prepareToSend } from '@/crypto/manager/encryptMessage'
 import { renewAllowedSessions } from '@/crypto/manager/renewAuthorSession'
 import { retryPendingMucDecrypt } from '@/crypto/manager/heldGroupStanzas'
@@ -68,6 +69,7 @@ export function wireEncryption(): void {
     getDecryptFailHint,
     isRefusedWriting,
     isTrusted: isTrustedDevice,
+    hasNoDevices: (jid) => isDeviceListAnswered(jid) && knownDeviceIds(jid).length === 0,
     maybeAutoRepair,
   })
   retrySlot.connect(() => void retryPendingMucDecrypt().catch(() => {})) // fails when the login changed

@@ -104,6 +104,8 @@ export const encryption = ports({
   isRefusedWriting: (_sender: string, _device: number | undefined, _ts: number): boolean => false,
   /** Whether messages are encrypted for the device: it is confirmed, or was there from the start. */
   isTrusted: (_jid: string, _device: number): boolean => false,
+  /** Whether his server says that he has none: nothing can be encrypted for him, perhaps for ever. */
+  hasNoDevices: (_jid: string): boolean => false,
   getDecryptFailHint: (_peer: string): string | null => null,
   maybeAutoRepair: (
     _peer: string,

@@ -2,8 +2,10 @@ import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { showToast } from '@/core/notify/toast'
 import { isRoomJid } from '@/core/session/contactOf'
 import { rememberDeleted } from '@/core/session/deletedHere'
+import { isUnsent } from '@/core/session/messageMerge'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
@@ -16,7 +18,7 @@ import { whileConnected } from '@/xmpp/client/whileConnected'
 import { ConnectionChanged, DeliveryRefused, NoReadersYet, ReaderAway } from '@/xmpp/outbox/outboxErrors'
 import type { MessageChange, OutboxItem } from '@/xmpp/outbox/outboxItems'
 import type { MarkWireAttempted } from '@/xmpp/outbox/textOutbox'
-import { control, type EncryptOptions, type Sealed } from '@/xmpp/ports'
+import { control, encryption, type EncryptOptions, type Sealed } from '@/xmpp/ports'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { originIdChild } from '@/xmpp/sending/textStanza'
@@ -44,6 +46,12 @@ function sealAction(peer: string, change: Action, account: string, refusal: stri
   return seal({ to: peer, body: encodeMessageAction({ v: 1, ...change, targetId }) }, { ...room, readers })
 }
 
+/** Whether the other side reads without keys, which it may never have: no change can be encrypted for it. */
+function isOutOfReach(peer: string, { targetId }: Action): boolean {
+  const own = findOwnMessage(targetId, peer)
+  return own !== undefined && !own.encrypted && !isUnsent(own) && !isRoomJid(peer) && encryption.hasNoDevices(peer)
+}
+
 async function sealReactions(
   peer: string,
   type: 'chat' | 'groupchat',
@@ -64,7 +72,10 @@ function moderateOwn(client: XmppClient, { to, change }: QueuedChange): Promise<
   return whileConnected(client, moderateMessage(to, own), LINE_BROKE).then(() => undefined, errorText)
 }
 
-/** One attempt to tell the others of a deletion, an edit or reactions. Resolves when the server has it. */
+/**
+ * One attempt to tell the others of a deletion, an edit or reactions. Resolves when the server has it, or the user knows
+ * that it's impossible.
+ */
 export const transmitChange = (item: QueuedChange, markWireAttempted: MarkWireAttempted): Promise<void> =>
   unlessLineBreaks(async () => {
     const { client, account, sameAccount, sameConnection } = captureSession()
@@ -76,7 +87,13 @@ export const transmitChange = (item: QueuedChange, markWireAttempted: MarkWireAt
     const peer = bareJid(item.to)
     const type = isRoomJid(peer) ? 'groupchat' : 'chat'
     const reacts = change.kind === 'reactions'
-    const sealed = await (reacts ? sealReactions(peer, type, change) : sealAction(peer, change, account, refusal))
+    const sealed = await (reacts
+      ? sealReactions(peer, type, change)
+      : sealAction(peer, change, account, refusal).catch((error: unknown) => {
+          if (error instanceof NoReadersYet && isOutOfReach(peer, change)) return undefined
+          throw error
+        }))
+    if (!sealed) return showToast('Это ушло без шифрования – такое уже не изменить и не удалить.')
     if (!sameConnection() || !(await markWireAttempted(sealed.mayStillGo)) || !sameConnection())
       throw new ConnectionChanged()
     const stanza = xml(
