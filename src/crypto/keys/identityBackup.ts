@@ -1,9 +1,11 @@
 import { bareJid } from '@/core/jid'
+import { recordOf } from '@/core/json'
 import { log } from '@/core/log/logger'
 import { withoutSendingChains } from '@/crypto/ratchet/withoutSendingChains'
 import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import { commitSnapshot, isHydratedFor, markHydrated, ownBrowserStores, resetWorker } from './accountKeys'
 import { replaceBrowserIdentity } from './browserStores'
+import { oldTextKeys, takeTextKeys } from './oldTextKeys'
 import { noteReplacement } from './restoreNote'
 import { sealSnapshot } from './sealedSnapshot'
 import { hasDeviceIdentity, snapshotHasIdentity } from './snapshotFacts'
@@ -11,9 +13,17 @@ import { dropPendingSnapshot, flushOmemoNow, persistDurableNow, stampSnapshotSeq
 import { everythingStored, hasShellStore, loadDurableSnapshot } from './snapshotStores'
 import { currentGeneration, runWorkerOperation, workerRequest } from './workerClient'
 
+/** Earlier versions restore these files too: they drop what has this name from the keys. */
+const OLD_TEXTS = 'devices:oldTexts'
+
 /** The account's current keys for a backup file; none before this device has any. */
 export async function exportIdentitySnapshot(account: string): Promise<OmemoSnapshot | null> {
   const owner = bareJid(account)
+  const keys = await currentKeys(owner)
+  return keys && { ...keys, [OLD_TEXTS]: await oldTextKeys(owner) }
+}
+
+async function currentKeys(owner: string): Promise<OmemoSnapshot | null> {
   await flushOmemoNow()
   if (isHydratedFor(owner)) {
     try {
@@ -36,7 +46,9 @@ export async function exportIdentitySnapshot(account: string): Promise<OmemoSnap
 export async function restoreIdentitySnapshot(account: string, snapshot: unknown): Promise<void> {
   const owner = bareJid(account)
   if (!owner || !snapshotHasIdentity(snapshot)) throw new Error('OMEMO restore has no valid identity')
-  await replaceKeys(owner, withoutSendingChains(snapshot), { isLeft: true })
+  const { [OLD_TEXTS]: oldTexts, ...keys } = snapshot
+  await takeTextKeys(owner, recordOf(oldTexts), keys)
+  await replaceKeys(owner, withoutSendingChains(keys), { isLeft: true })
 }
 
 /** Gives this device keys of its own, while another one goes on with those that it had. */

@@ -1,5 +1,6 @@
 import { perAccount } from '@/core/account/perAccount'
 import { keptDatabase } from '@/core/keptDatabase'
+import { recordOf } from '@/core/json'
 import { log } from '@/core/log/logger'
 import { readPayloadKey } from '@/crypto/worker/payloadKeyCache'
 import type { CachedPayloadKey, OmemoSnapshot } from '@/crypto/worker/protocol'
@@ -40,11 +41,36 @@ async function readAll(account: string): Promise<ReadonlyMap<string, unknown>> {
   return new Map(opened.flatMap((keys) => Object.entries(keys ?? {})))
 }
 
-export async function oldTextKey(account: string, address: string): Promise<CachedPayloadKey | null> {
-  const state = read()
-  state.keys ??= readAll(account).catch((error: unknown) => {
+const known = (account: string): Promise<ReadonlyMap<string, unknown>> =>
+  (read().keys ??= readAll(account).catch((error: unknown) => {
     log.warn('omemo', 'old text keys not read', error)
     return new Map<string, unknown>()
-  })
-  return readPayloadKey((await state.keys).get(address))
+  }))
+
+export const oldTextKey = async (account: string, address: string): Promise<CachedPayloadKey | null> =>
+  readPayloadKey((await known(account)).get(address))
+
+/** All of them, for a backup. */
+export const oldTextKeys = async (account: string): Promise<Record<string, unknown>> =>
+  Object.fromEntries(await known(account))
+
+/**
+ * Takes those of a backup, and what its cache had: beside the keys of a page that is in use there is no room for it. They
+ * stand before the page's own ones, the last of which tells where to go on.
+ */
+export async function takeTextKeys(
+  account: string,
+  oldTexts: Readonly<Record<string, unknown>>,
+  { keycache, keycacheOrder }: OmemoSnapshot,
+): Promise<void> {
+  try {
+    const here = await known(account)
+    const keys = Object.entries({ ...oldTexts, ...recordOf(keycache) }).filter(([address]) => !here.has(address))
+    const sealed = keys.length > 0 && (await sealSnapshot(account, Object.fromEntries(keys)))
+    const last = Array.isArray(keycacheOrder) ? String(keycacheOrder.at(-1) ?? '') : ''
+    if (sealed) await (await openDatabase()).put('keys', sealed, [account, -Date.now(), last])
+    read().keys = undefined
+  } catch (error) {
+    log.warn('omemo', 'old text keys of the backup not kept', error)
+  }
 }

@@ -124,6 +124,35 @@ test('a restored backup wins over what is stored, and the page can be reloaded',
   expect(await reloaded.workerGetFingerprint(ACCOUNT)).toMatchObject({ deviceId: backup.deviceId })
 })
 
+test.each([
+  ['a new page', 0],
+  ['a page that is in use', 1500],
+])('%s gets the keys of all texts from a backup, also of those that the cache had no room for', async (_page, used) => {
+  const openPage = async (browser = testBrowser()) => {
+    const page = await browser.openPage()
+    await page.workerEnsureIdentity(ACCOUNT)
+    return { ...page, ...(await import('./oldTextKeys')) }
+  }
+  const keysOf = (name: string, count: number) => {
+    const keycacheOrder = Array.from({ length: count }, (_, n) => `v2:${name}${n}`)
+    return { keycacheOrder, keycache: Object.fromEntries(keycacheOrder.map((address) => [address, address])) }
+  }
+  const former = await openPage()
+  await former.keepTextKeys(ACCOUNT, keysOf('old', 1000))
+  await former.workerCachePayloadKey(ACCOUNT, 'v2:cached', 'key')
+  const backup = await former.exportIdentitySnapshot(ACCOUNT)
+
+  const browser = testBrowser()
+  const page = await openPage(browser)
+  await page.keepTextKeys(ACCOUNT, keysOf('here', used))
+  for (let time = 0; time < 2; time++) await page.restoreIdentitySnapshot(ACCOUNT, backup)
+  await page.keepTextKeys(ACCOUNT, keysOf('here', used + 1000))
+  const again = await openPage(browser)
+  const names = ['old0', 'old999', 'cached', 'here0', `here${used + 999}`]
+  const found = await Promise.all(names.map((name) => again.oldTextKey(ACCOUNT, `v2:${name}`)))
+  expect(found.map((key) => key?.keyB64)).toEqual(['v2:old0', 'v2:old999', 'key', 'v2:here0', `v2:here${used + 999}`])
+})
+
 test('a backup that cannot be stored leaves the old keys in force', async () => {
   const browser = testBrowser()
   const page = await browser.openPage()
