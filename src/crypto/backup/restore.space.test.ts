@@ -75,6 +75,25 @@ it('texts still reach people after a restore, and what was written is back', asy
   expect(await here.decryptMessage(last, { historyReplay: true })).not.toBeNull()
 })
 
+it('what a friend says first after a restore opens: only a text could be asked for again', async () => {
+  const { anna, boris, here, there, createBackup, openBackup, replaceKeysInUse } = await twoPeople()
+  const talk = async () => {
+    await there.decryptMessage(await there.receives(await here.sends(boris, 'Вопрос')))
+    await here.decryptMessage(await here.receives(await there.sends(anna, 'Ответ')))
+  }
+  await talk()
+  const copy = await createBackup(PASSWORD)
+  await talk()
+  await talk()
+  here.useSession.getState().setContacts([{ jid: boris, name: 'Борис', subscription: 'both' }])
+  there.messages.length = 0
+  await replaceKeysInUse(await openBackup(PASSWORD, copy))
+  const isGreeting = ({ attrs }: Element) => attrs.id?.startsWith('omkr') === true
+  await there.decryptMessage(await vi.waitUntil(() => there.messages.find(isGreeting), 10_000))
+  const first = await here.receives(await there.sends(anna, 'Первое'))
+  expect(await here.decryptMessage(first)).toBe('Первое')
+})
+
 it('whoever restored his keys and only reads a group can open the next texts there', async () => {
   const { anna, boris, here, there, createBackup, openBackup, replaceKeysInUse } = await twoPeople()
   const room = 'club@groups.kavinta.test'

@@ -1,4 +1,6 @@
 import { log } from '@/core/log/logger'
+import { isRosterContact } from '@/core/session/contact'
+import { useSession } from '@/core/session/sessionStore'
 import { ownTextsKnownSince, unfinishedRestore } from '@/crypto/keys/accountKeys'
 import type { RestoreNote } from '@/crypto/keys/restoreNote'
 import { workerRestoreDone } from '@/crypto/keys/workerOperations'
@@ -40,13 +42,30 @@ export function finishRestore(): Promise<void> {
   return finished
 }
 
-async function finish(account: string, { replaced }: RestoreNote): Promise<void> {
+/** Few people have more friends. Each takes five answers of the server, and 8 kB. */
+const GREETED = 20
+
+/**
+ * Friends go on in sessions that the backup doesn't know. A text that can't be opened is asked for again, but what they
+ * delete or edit first would never arrive. Nobody waits for this; a connection that breaks begins it anew.
+ */
+async function greetFriends(account: string): Promise<void> {
+  const { repairEpoch } = omemo
+  const friends = useSession.getState().contacts.filter(isRosterContact)
+  const latestFirst = friends.toSorted((a, b) => (b.lastTs ?? 0) - (a.lastTs ?? 0))
+  for (const { jid } of latestFirst.slice(0, GREETED)) if (omemo.repairEpoch === repairEpoch) await repairPeer(jid)
+  if (omemo.repairEpoch === repairEpoch) await workerRestoreDone(account)
+}
+
+async function finish(account: string, { replaced, fromFile }: RestoreNote): Promise<void> {
   // Otherwise contacts would still be asked to confirm keys that nobody has any more.
   for (const { deviceId, stays } of replaced)
     if (deviceId !== undefined && deviceId !== omemo.deviceId && !stays)
       if (knownDeviceIds(account).includes(deviceId)) await removeOwnDeviceFromList(deviceId)
   // The other devices still encrypt for the sessions of the lost keys: this device couldn't read any of it.
   const { ok, message } = await repairPeer(account)
-  if (ok) await workerRestoreDone(account)
-  else log.info('omemo', 'own devices not greeted yet', { message })
+  const isNew = !fromFile && replaced.length > 0 // nobody has sessions with these keys yet
+  if (!ok) log.info('omemo', 'own devices not greeted yet', { message })
+  else if (isNew) await workerRestoreDone(account)
+  else void greetFriends(account).catch((error: unknown) => log.warn('omemo', 'friends not greeted yet', error))
 }
