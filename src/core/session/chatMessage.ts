@@ -61,6 +61,8 @@ export interface ChatMessage {
   /** Nicks of room members who displayed it. */
   readBy?: string[]
   edited?: true
+  /** When the edit was made whose words it has. Earlier versions don't tell. */
+  editedAt?: number
   /** Ids of the last edits, and of what took the message back. */
   takenEdits?: string[]
   retracted?: true
@@ -116,6 +118,7 @@ const isSaid = {
   reactions: false,
   readBy: false,
   edited: false,
+  editedAt: false,
   takenEdits: false,
   retracted: false,
   fromArchive: false,

@@ -22,6 +22,7 @@ const repaired = (stored: ChatMessage, incoming: ChatMessage): ChatMessage => ({
   ...stored,
   ...Object.fromEntries(SAID_FIELDS.map((field) => [field, incoming[field] ?? stored[field]])),
   edited: incoming.edited ?? stored.edited,
+  editedAt: incoming.editedAt ?? stored.editedAt,
   retracted: incoming.retracted ?? stored.retracted,
   takenEdits: incoming.takenEdits ?? stored.takenEdits,
   omemoError: undefined,

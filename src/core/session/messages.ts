@@ -168,11 +168,11 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       }
     },
 
-    applyMessageCorrection(peer, target, body, editId) {
+    applyMessageCorrection(peer, target, body, editId, editedAt) {
       const chat = conversation(peer)
       const message = chat && findSameIdentity(chat.list, target)
       if (!message) return
-      const corrected: ChatMessage = { ...message, body, edited: true, cabinInvite: undefined }
+      const corrected: ChatMessage = { ...message, body, edited: true, editedAt, cabinInvite: undefined }
       if (editId) corrected.takenEdits = withChange(message, editId)
       chat.store(replaceMessage(chat.list, message, corrected))
       showInChatList(peer, corrected)

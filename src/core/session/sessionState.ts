@@ -103,7 +103,7 @@ export interface MessageOperations {
   prependMessages: (peer: string, messages: readonly ChatMessage[]) => number
   patchOwnMessage: (id: string, fields: Partial<Omit<ChatMessage, 'id'>>) => void
   /** `editId`: of an edit from an archive, which isn't taken twice. */
-  applyMessageCorrection: (peer: string, message: ChatMessage, body: string, editId?: string) => void
+  applyMessageCorrection: (peer: string, message: ChatMessage, body: string, editId?: string, editedAt?: number) => void
   markMessageRetracted: (peer: string, message: ChatMessage, removalId?: string) => void
   deleteMessageLocal: (peer: string, message: ChatMessage) => void
   deleteMessagesLocal: (peer: string, messages: readonly ChatMessage[]) => void

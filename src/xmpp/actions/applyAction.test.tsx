@@ -94,6 +94,18 @@ test('an edit that the archive holds twice is taken once', () => {
   expect(messagesWith(room)[0]).toMatchObject({ body: 'e2', takenEdits: ['e1', 'e2'] })
 })
 
+test.each([
+  ['alone comes again', { editedAt: 5 }, ['e3']],
+  ['is followed by the newer one again, in a text of an earlier version', {}, ['e3', 'e4', 'e3']],
+])('after a restart an older edit that %s changes nothing', (_case, more, read) => {
+  session().addMessage(said('m2', boris, { ts: 3, body: 'e4', edited: true, takenEdits: ['e4'], ...more }))
+  for (const id of read)
+    applyAction(room, parsed(said(id, boris, { ts: Number(id[1]) + 1 }), { correction: { replaceId: 'm2' } }), {
+      fromArchive: true,
+    })
+  expect(messagesWith(room)[1]?.body).toBe('e4')
+})
+
 test('a text that is taken back while it is unread leaves the count, once; one that was read changes nothing', () => {
   const unread = () => session().totalUnread()
   const hear = (id: string, ts: number) => {

@@ -13,7 +13,7 @@ import { findByAnyId, messageIds } from '@/core/session/messageIndex'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
-import { applyChange, isAnyNewer } from '@/xmpp/actions/recentChanges'
+import { applyChange } from '@/xmpp/actions/recentChanges'
 import { takeBack } from '@/xmpp/actions/takeBack'
 import { encryption } from '@/xmpp/ports'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
@@ -73,10 +73,11 @@ export function applyAuthenticatedCorrection(
   const { jid, applyMessageCorrection } = useSession.getState()
   if (target.retracted || !forgetMessageRecoveryAuthorization(bareJid(jid), bareJid(peer), messageIds(target)))
     return false
+  const { takenEdits = [], editedAt = 0 } = target
+  const isTaken = takenEdits.includes(action.id)
   // The archive may hold an edit twice, or deliver an older one later: it must not undo a newer one.
-  const { takenEdits = [] } = target
-  const isOld = takenEdits.includes(action.id) || (fromArchive && isAnyNewer(peer, takenEdits, action.ts))
-  if (!isOld) applyMessageCorrection(peer, target, action.body, action.id)
+  const isOld = fromArchive ? action.ts < editedAt || (isTaken && action.ts === editedAt) : isTaken
+  if (!isOld) applyMessageCorrection(peer, target, action.body, action.id, action.ts)
   return true
 }
 
@@ -98,8 +99,8 @@ export function applyAction(
   const apply = correction ? applyAuthenticatedCorrection : applyAuthenticatedRetraction
   // Identified by its proven author too: a stranger can copy nick and id, and would replace the change.
   const author = `${msg.authenticatedSender} ${msg.senderDevice}`
-  const change = { id: `${author} ${messageIdentity(msg)}`, author, targetId, editId: msg.id, ts: msg.ts, fromArchive }
-  applyChange(peer, { ...change, apply: () => apply(peer, targetId, msg, fromArchive) })
+  const change = { id: `${author} ${messageIdentity(msg)}`, author, targetId, ts: msg.ts, fromArchive }
+  applyChange(peer, { ...change, apply: (ts) => apply(peer, targetId, { ...msg, ts }, fromArchive) })
 }
 
 export function applyModeration(room: string, targetId: string): void {

@@ -9,11 +9,10 @@ interface Change {
   /** Who made the change, and on which device. */
   author?: string
   targetId: string
-  /** Id of an edit's stanza, which the edited message stores. */
-  editId?: string
   ts: number
   fromArchive?: boolean
-  apply(): void
+  /** `ts`: that of its first copy. */
+  apply(ts: number): void
 }
 
 /**
@@ -34,17 +33,13 @@ export function applyChange(chat: string, change: Change): void {
   const others = known.filter((other) => other !== before)
   const next = withinShares([...others, { ...change, ts }], KEPT_PER_CHAT, ({ author = '' }) => author)
   changes().set(bareJid(chat), next)
-  change.apply()
+  change.apply(ts)
 }
-
-/** Whether one of these edits is newer. An archive that is read backwards delivers older edits later. */
-export const isAnyNewer = (chat: string, editIds: readonly string[], time: number): boolean =>
-  editIds.length > 0 && changesOf(chat).some(({ editId, ts }) => ts > time && editIds.includes(editId ?? ''))
 
 /** Applies known changes again to messages of an archive page, which may hold them as they were before. */
 export function repeatChanges(chat: string, targetIds: ReadonlySet<string>): void {
   const known = changesOf(chat).filter(({ targetId }) => targetIds.has(targetId))
-  for (const change of known.toSorted((a, b) => a.ts - b.ts)) change.apply()
+  for (const change of known.toSorted((a, b) => a.ts - b.ts)) change.apply(change.ts)
 }
 
 /** Reactions to messages that aren't here yet, by chat and id, then by person. */

@@ -116,6 +116,7 @@ export const transmitChange = (item: QueuedChange, markWireAttempted: MarkWireAt
 export function applyOwnChange({ id, to, change }: QueuedChange): void {
   if (change.kind === 'reactions') return
   const { targetId } = change
+  const ts = timeOfNew(to)
   const apply = () => {
     const { applyMessageCorrection, deleteMessageLocal } = useSession.getState()
     const message = findOwnMessage(targetId, to)
@@ -124,7 +125,7 @@ export function applyOwnChange({ id, to, change }: QueuedChange): void {
       deleteMessageLocal(to, message)
       // A device that gets the history from here can't decrypt either of them.
       rememberDeleted(message.from, to, [{ ...message, id, stanzaIds: undefined }])
-    } else if (!message.takenEdits?.includes(id)) applyMessageCorrection(to, message, change.body, id)
+    } else if (!message.takenEdits?.includes(id)) applyMessageCorrection(to, message, change.body, id, ts)
   }
-  applyChange(to, { id: `own ${id}`, targetId, editId: id, ts: timeOfNew(to), apply })
+  applyChange(to, { id: `own ${id}`, targetId, ts, apply })
 }

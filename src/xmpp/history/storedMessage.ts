@@ -52,6 +52,7 @@ const OPTIONAL: Record<Exclude<keyof ChatMessage, keyof typeof NEEDED>, Check> =
   reactions: (value) => isRecord(value) && Object.values(value).every(isListOf(isText)),
   readBy: isListOf(isText),
   edited: isTrue,
+  editedAt: isNumber,
   takenEdits: isListOf(isText),
   retracted: isTrue,
   fromArchive: isTrue,
