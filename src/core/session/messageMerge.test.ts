@@ -57,6 +57,11 @@ test('a room message is repaired when its stored copy names the same proven send
   expect(merged?.body).toBe('Привет')
 })
 
+test('an own text that was written before the room told the nick opens the archive’s copy of it', () => {
+  const own = { from: olga, to: room, mine: true, stanzaIds: [{ by: room, id: 's1' }] }
+  expect(mergeMessageUpdate({ ...failed, ...own, mucNick: 'Ольга' }, { ...opened, ...own })?.body).toBe('Привет')
+})
+
 test('what a room replayed of somebody who had left gets its author from the archive, and none from another text', () => {
   const stanzaIds = [{ by: room, id: 'a1' }]
   const replayed: ChatMessage = { ...failed, ...inRoom, omemoError: undefined, stanzaIds }

@@ -32,7 +32,7 @@ export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   Boolean(a.from && b.from && a.to && b.to) &&
   bareJid(a.from) === bareJid(b.from) &&
   bareJid(a.to) === bareJid(b.to) &&
-  (a.mucNick ?? '') === (b.mucNick ?? '')
+  (a.mine || (a.mucNick ?? '') === (b.mucNick ?? '')) // an own one may be older than the room's word on the nick
 
 // Who stores a copy
 
