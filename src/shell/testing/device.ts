@@ -87,6 +87,8 @@ export class TestDevice {
   backup: BackupEnvelope | undefined
   /** Sees each stanza that the program writes, before it leaves. */
   onWritten: (stanza: string) => void = () => {}
+  /** The program runs, and has heard nothing yet. */
+  onStarted: () => void = () => {}
 
   constructor(name: string, person: Person, platform: Platform) {
     this.name = name
@@ -112,6 +114,7 @@ export class TestDevice {
     this.program.hasServer = this.program.hasNetwork = hasLine
     await this.program.run(async () => {
       this.parts = await startProgram(this.platform)
+      this.onStarted()
       const { getBackupGateAccount, onBackupGate, connectXmpp } = this.parts
       onBackupGate(() => getBackupGateAccount() && queueMicrotask(() => void this.answerForKeys()))
       const { name, password } = this.person

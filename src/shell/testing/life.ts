@@ -34,7 +34,7 @@ export interface Step {
 export interface Life {
   family: Family
   steps: Record<string, Step>
-  /** So long after each step the next one comes; a second without it. */
+  /** So long after each step the next one comes; a second without it. After 0 not even what was said has arrived. */
   pauseMs?: number
   /** After each pause: what people see then. */
   look?: () => void
@@ -123,7 +123,7 @@ class Teller {
         const device = steps[name]!.who ? family.devices[0]! : this.mayDo(name).find((each) => each.name === who)
         if (!device) throw new NothingToDo(line)
         await steps[name]!.does(device, choice)
-        await settle()
+        if (pauseMs > 0) await settle()
         await pass(pauseMs)
         this.life.look?.()
       }

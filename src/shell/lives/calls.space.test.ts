@@ -1,0 +1,265 @@
+import { missedLineId } from '@/calls/lifecycle/callNotes'
+import { isLiveCall } from '@/calls/lifecycle/callSession'
+import type { TestDevice } from '@/shell/testing/device'
+import { moveIn } from '@/shell/testing/family'
+import type { Program } from '@/shell/testing/program'
+import { type Choice, type Life, lives, type Step } from '@/shell/testing/life'
+import { hasLeft, pass, settle } from '@/shell/testing/simulation'
+
+/*
+ * Whatever happens to lines and devices: nobody rings on, both sides agree whether they talk, no microphone stays open,
+ * and whoever is free can be called. A missed call is told once, and not where it was taken.
+ */
+
+interface Call {
+  id: string
+  by: TestDevice
+  /** The chat of the two. */
+  chat: string
+  at: number
+  /** Somebody answered or declined. */
+  dealt?: { by: TestDevice; answered: boolean; run: Program }
+  hasTalked?: true
+  hungUp?: true
+}
+
+/** Nobody waits longer for anything, also when the archive tells of a call. */
+const LONGEST_MS = 100_000
+/** Whoever calls waits so long at most. */
+const CALLER_WAITS_MS = 45_000
+
+async function begin(): Promise<Life> {
+  const family = await moveIn({ anna1: 'phone', anna2: 'web', boris1: 'phone', boris2: 'desktop', clara1: 'phone' })
+  await family.confirmAll()
+
+  // What happened since the last quiet moment.
+  let calls: Call[] = []
+  const troubled = new Set<TestDevice>()
+  const removed = new Map<string, number>()
+  let isQuiet = false
+  let quietMoments = 0
+  /** What a screen told somebody, and wasn't true. */
+  const lies: string[] = []
+
+  const current = (device: TestDevice) => (device.isOpen ? device.does((parts) => parts.calls.current) : null)
+  const live = (device: TestDevice) => {
+    const session = current(device)
+    return isLiveCall(session) ? session : undefined
+  }
+  const isAwake = (device: TestDevice) => device.isOpen && !device.program.isAsleep
+  const rings = (device: TestDevice) => {
+    const session = live(device)
+    return session?.direction === 'incoming' && session.state === 'ringing'
+  }
+  const talks = (device: TestDevice) => live(device) !== undefined && !rings(device)
+  /** Nobody speaks into two devices. */
+  const hasHands = (device: TestDevice) => isAwake(device) && !family.devicesOf(device.person).some(talks)
+  const callOn = (device: TestDevice) => calls.find(({ id }) => id === current(device)?.id)
+
+  function call(device: TestDevice, chat: string): void {
+    const to = family.jidOf(device, chat)
+    device.does((parts) => void parts.calls.startOutgoing(to, ['audio']).catch(() => {})) // without a line it says so
+    const session = live(device)
+    if (session) calls.push({ id: session.id, by: device, chat, at: Date.now() })
+  }
+  function deal(device: TestDevice, answered: boolean): void {
+    const taken = callOn(device)
+    if (taken) taken.dealt ??= { by: device, answered, run: device.program }
+    device.does((parts) => (answered ? void parts.calls.acceptIncoming() : parts.calls.rejectIncoming()))
+  }
+  function hangUp(device: TestDevice): void {
+    const over = callOn(device)
+    if (over) over.hungUp = true
+    device.does((parts) => void parts.calls.hangup())
+  }
+
+  /** Whoever waits for somebody must read the truth. */
+  function read(device: TestDevice): void {
+    const { state, error = '' } = current(device)!
+    const read = callOn(device)
+    if (!read) return
+    if (state === 'active') read.hasTalked = true
+    const { by, dealt, chat, hasTalked, hungUp } = read
+    if (troubled.has(by) || (dealt && troubled.has(dealt.by))) return
+    const says = `${device.name} reads "${state} ${error}"`
+    const hasPart = device === by || device === dealt?.by
+    if (hasPart && hasTalked && !hungUp && !isLiveCall(current(device))) lies.push(`${says}, and nobody hung up`)
+    if (error === 'Не ответили' && dealt) lies.push(`${says}, and somebody did`)
+    const isPeerBusy = calls.some((other) => other !== read && sharesPeople(other.chat, chat))
+    if (error.includes('в другом звонке') && !isPeerBusy) lies.push(`${says}, and nobody else calls`)
+  }
+  const sharesPeople = (one: string, other: string) => one.split('+').some((name) => other.split('+').includes(name))
+  for (const device of family.devices) {
+    device.onStarted = () => device.does((parts) => parts.calls.on(({ type }) => type === 'state' && read(device)))
+    device.onStarted()
+  }
+
+  /** Whether the called side may read of it or not. */
+  function isOpen(one: Call): boolean {
+    const { by, dealt, hasTalked, chat, at } = one
+    // Answered as the line broke, or as the caller hung up; declined without a line.
+    if (dealt) return !hasTalked && (dealt.answered || troubled.has(dealt.by))
+    // Two who call each other are connected, and what one of them takes back may show on the other's second device.
+    const isCrossing = (back: Call) =>
+      back.chat === chat &&
+      back.by.person !== by.person &&
+      Math.abs(back.at - at) < (troubled.has(back.by) || troubled.has(by) ? CALLER_WAITS_MS : 5000)
+    return !hasTalked && calls.some(isCrossing)
+  }
+
+  function missedFaults(device: TestDevice, chat: string): string[] {
+    const shown = new Set(family.shown(device, chat).map(({ id }) => id))
+    const theirs = calls.filter((one) => one.chat === chat && one.by.person !== device.person && hasLeft(one.id))
+    const missed = theirs.filter((one) => !one.dealt && !one.hasTalked && !isOpen(one))
+    // The line about an older call may have gone with its chat.
+    const asked = missed.filter(({ at }) => at >= (removed.get(device.name + chat) ?? 0))
+    const told = theirs.filter(({ id }) => shown.has(missedLineId(id)))
+    const wrong = told.filter((one) => !missed.includes(one) && !isOpen(one))
+    // Whoever was away reads of several calls in one line.
+    const least = troubled.has(device) ? Math.min(1, asked.length) : asked.length
+    return [
+      ...wrong.map(({ id }) => `${device.name} tells of a missed call, which was taken: ${id}`),
+      ...(told.length < least
+        ? [`${device.name} tells of ${told.length} missed calls in ${chat}, not of ${least}`]
+        : []),
+    ]
+  }
+
+  function faultsNow(): string[] {
+    const talking = family.devices.filter((device) => live(device)?.state === 'active')
+    return family.devices.flatMap((device) => {
+      const session = live(device)
+      const isTalking = talking.includes(device)
+      const ends = talking.filter((other) => live(other)!.id === session?.id)
+      const microphones = [...device.program.media].filter(({ isMicrophoneOpen }) => isMicrophoneOpen).length
+      return [
+        ...(session && !isTalking ? [`${device.name} is still ${session.state}`] : []),
+        ...(isTalking && ends.length !== 2 ? [`${ends.join(' and ')} in one talk`] : []),
+        ...(microphones !== Number(isTalking) ? [`${device.name} has ${microphones} open microphones`] : []),
+        ...family.directChatsOf(device).flatMap((chat) => missedFaults(device, chat)),
+      ]
+    })
+  }
+
+  /** Everybody has been online for some seconds: whoever was declined has heard it, also if his line was gone. */
+  function declinesUnheard(): string[] {
+    const isUnheard = ({ id, by, dealt }: Call) =>
+      live(by)?.id === id && dealt?.answered === false && dealt.run === dealt.by.program
+    return calls.filter(isUnheard).map(({ by, dealt }) => `${by.name} waits on, though ${dealt!.by.name} declined`)
+  }
+
+  /** Whoever is free can be called at once, by whoever is free. */
+  async function callSomebody(): Promise<void> {
+    const free = family.devices.filter(({ person }) => !family.devicesOf(person).some(live))
+    const caller = free[quietMoments++ % free.length]
+    const others = free.filter(({ person }) => person !== caller?.person)
+    const taker = others[quietMoments % others.length]
+    if (!caller || !taker) return
+    const called = family.devicesOf(taker.person)
+    const expectState = (state: string | undefined, devices: readonly TestDevice[]) => {
+      for (const device of devices)
+        if (live(device)?.state !== state)
+          lies.push(`${caller.name} calls ${taker.name}: ${device.name} isn't ${state}`)
+    }
+    call(
+      caller,
+      family.directChatsOf(caller).find((chat) => family.isIn(taker, chat))!,
+    )
+    await pass(3000)
+    expectState('ringing', [caller, ...called])
+    deal(taker, true)
+    await pass(3000)
+    expectState('active', [caller, taker])
+    hangUp(quietMoments % 2 ? caller : taker)
+    await pass(3000)
+    expectState(undefined, [caller, ...called])
+  }
+
+  const presses: Record<string, Step> = {
+    calls: { often: 20, may: hasHands, does: (device, { pick }) => call(device, pick(family.directChatsOf(device))) },
+    'calls its caller': {
+      often: 60,
+      may: (device) => hasHands(device) && !rings(device) && callerOf(device) !== undefined,
+      does: (device) => call(device, callerOf(device)!.chat),
+    },
+    answers: { often: 80, may: (device) => rings(device) && hasHands(device), does: (device) => deal(device, true) },
+    declines: { often: 20, may: (device) => rings(device) && isAwake(device), does: (device) => deal(device, false) },
+    'hangs up': { often: 20, may: (device) => isAwake(device) && talks(device), does: hangUp },
+    'removes the chat': {
+      often: 2,
+      does: (device, { pick }) => {
+        const chat = pick(family.directChatsOf(device))
+        removed.set(device.name + chat, Date.now())
+        device.does(({ useSession }) => useSession.getState().removeChatLocal(family.jidOf(device, chat)))
+      },
+    },
+    'a moment goes by': {
+      often: 60,
+      who: 'all',
+      does: async (_, { pick }) => {
+        await pass(pick([0, 30, 400, 1500, 3000, 6000, 12_000, 30_000]))
+        await settle()
+      },
+    },
+  }
+  /** His invitation may not be here yet. */
+  const callerOf = (device: TestDevice) =>
+    calls.find(
+      ({ by, chat }) => by.person !== device.person && family.isIn(device, chat) && live(by)?.state === 'proposing',
+    )
+
+  const troubles: Record<string, Step> = {
+    ...family.troubles,
+    'loses the server': { often: 4, may: ({ hasLine }) => hasLine, does: (device) => device.loses('server') },
+    'falls asleep': {
+      often: 3,
+      may: (device) => isAwake(device) && !talks(device),
+      does: (device) => device.program.sleep(),
+    },
+    'wakes up': {
+      often: 9,
+      may: (device) => device.isOpen && !isAwake(device),
+      does: (device) => device.program.wake(),
+    },
+    'hears a signal twice': {
+      often: 3,
+      does: (device, { pick }) => (device.program.repeatsAfter = pick([1, 300, 4000])),
+    },
+  }
+
+  /** The first step after a quiet moment begins a new page. */
+  const onNewPage = (step: Step, isTrouble: boolean): Step => ({
+    ...step,
+    does: async (device: TestDevice, choice: Choice) => {
+      if (isQuiet) {
+        calls = calls.filter(({ by }) => live(by))
+        troubled.clear()
+        removed.clear()
+      }
+      isQuiet = false
+      if (isTrouble) for (const one of step.who ? family.devices : [device]) troubled.add(one)
+      await step.does(device, choice)
+      if (isTrouble) await settle() // nobody presses anything in that very moment
+    },
+  })
+
+  return {
+    family,
+    pauseMs: 0,
+    steps: Object.fromEntries(
+      [presses, troubles].flatMap((steps) =>
+        Object.entries(steps).map(([name, step]) => [name, onNewPage(step, steps === troubles)]),
+      ),
+    ),
+    gather: async () => {
+      for (const { program } of family.devices) program.repeatsAfter = 0
+      lies.push(...declinesUnheard())
+      await pass(LONGEST_MS)
+      await callSomebody()
+      isQuiet = true
+    },
+    faults: () => [...lies, ...faultsNow()],
+  }
+}
+
+lives('people agree about who talks and who was missed', begin)
