@@ -4,6 +4,7 @@ import type { TestDevice } from '@/shell/testing/device'
 import { moveIn } from '@/shell/testing/family'
 import { type Choice, type Life, lives } from '@/shell/testing/life'
 import { pass } from '@/shell/testing/simulation'
+import type { Person } from '@/xmpp/testing/people'
 
 /*
  * The list of chats tells the truth: at each chat stands how many texts and missed calls came since its reader had it
@@ -15,9 +16,10 @@ async function begin(): Promise<Life> {
   await family.confirmAll()
   await family.meetInGroups()
 
-  /** Texts that each person had before his eyes, by id. His devices tell each other of them, but not of missed calls. */
+  /** Texts that each person had before his eyes, by id. His devices tell each other of them. */
   const read = new Map(family.people.map((person) => [person, new Set<string>()]))
   const setsByDevice = () => new Map(family.devices.map((device) => [device, new Set<string>()]))
+  /** Missed calls: other devices learn of them only with the next text. */
   const seenCalls = setsByDevice()
   /** Texts that were deleted on a device, or never came into a chat that was emptied there. */
   const missing = setsByDevice()
@@ -60,7 +62,7 @@ async function begin(): Promise<Life> {
     for (const { id } of family.shown(device, chat)) seenCalls.get(device)!.add(id)
   }
 
-  /** What stands in that chat and wasn't before its reader's eyes. */
+  /** What stands in that chat and wasn't before its reader's eyes, at least there. */
   function unreadOf(device: TestDevice, chat: string): ChatMessage[] {
     const list = family.shown(device, chat)
     const seen = read.get(device.person)!
@@ -74,6 +76,9 @@ async function begin(): Promise<Life> {
     })
   }
 
+  const isSeenBy = (person: Person, call: string) =>
+    family.devicesOf(person).some((device) => seenCalls.get(device)!.has(call))
+
   function faultsOf(device: TestDevice): string[] {
     const { contacts } = device.does(({ useSession }) => useSession.getState())
     const listed = device.does(({ useChatPrefs }) =>
@@ -85,7 +90,9 @@ async function begin(): Promise<Life> {
       const list = family.shown(device, chat)
       const contact = contacts.find((each) => each.jid === jid)
       const unread = unreadOf(device, chat)
-      if ((contact?.unread ?? 0) !== unread.length)
+      const seenElsewhere = unread.filter(({ id, callEvent }) => callEvent && isSeenBy(device.person, id))
+      const count = contact?.unread ?? 0
+      if (count > unread.length || count < unread.length - seenElsewhere.length)
         faults.push(`${contact?.unread} unread, not ${unread.length}: ${unread.map(({ body }) => body).join(' ')}`)
       const last = list.at(-1)
       const line = last ? device.does(({ messagePreviewText }) => messagePreviewText(last)) : ''
