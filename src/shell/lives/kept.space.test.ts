@@ -1,8 +1,9 @@
 import type { ChatMessage } from '@/core/session/chatMessage'
-import type { TestDevice } from '@/shell/testing/device'
+import type { BackupEnvelope } from '@/crypto/backup/backupFile'
+import { BACKUP_PASSWORD, type TestDevice } from '@/shell/testing/device'
 import { moveIn } from '@/shell/testing/family'
 import { type Choice, type Life, lives } from '@/shell/testing/life'
-import { pass } from '@/shell/testing/simulation'
+import { inTime, pass } from '@/shell/testing/simulation'
 
 /*
  * What was written stays: each chat holds it once, in one order and with its last words, on all devices. What was deleted
@@ -36,6 +37,9 @@ async function begin(): Promise<Life> {
   let quietMoments = 0
   /** Chats that were removed on a device: they return with what somebody else writes. */
   const removed = new Map(family.devices.map((device) => [device, new Set<string>()]))
+
+  /** The last backup of each device, and what it showed then. */
+  const backups = new Map<TestDevice, { file: BackupEnvelope; shown: Text[] }>()
 
   const textOf = (chat: string, id: string) => texts.find((text) => text.chat === chat && text.id === id)
   const isOwn = (device: TestDevice, text: Text) => text.by.person === device.person
@@ -201,6 +205,36 @@ async function begin(): Promise<Life> {
           empty(device, chat)
           device.does(({ useSession }) => useSession.getState().removeChatLocal(family.jidOf(device, chat)))
           removed.get(device)!.add(chat)
+        },
+      },
+      'makes a backup': {
+        often: 1,
+        may: ({ isReady }) => isReady,
+        does: async (device) => {
+          const shown = family
+            .chatsOf(device)
+            .flatMap((chat) =>
+              family.shown(device, chat).flatMap(({ id, retracted }) => (!retracted && textOf(chat, id)) || []),
+            )
+          backups.set(device, { file: await inTime(device.does((it) => it.createBackup(BACKUP_PASSWORD))), shown })
+        },
+      },
+      'restores its backup': {
+        often: 1,
+        may: (device) => device.isReady && backups.has(device),
+        does: async (device) => {
+          const { file, shown } = backups.get(device)!
+          await inTime(
+            device.does(async ({ openBackup, replaceKeysInUse }) =>
+              replaceKeysInUse(await openBackup(BACKUP_PASSWORD, file)),
+            ),
+          )
+          for (const text of shown) {
+            removed.get(device)!.delete(text.chat)
+            if (!text.hiddenOn.delete(device)) continue
+            text.isContested = true // the file has the words of its day
+            if (text.isDeleted) text.isOpen = true
+          }
         },
       },
       'starts and writes': {

@@ -19,6 +19,7 @@ async function loadParts() {
     ...(await import('@/core/session/storedMessages')),
     ...(await import('@/crypto/backup/backupGate')),
     ...(await import('@/crypto/backup/createBackup')),
+    ...(await import('@/crypto/backup/replaceKeysInUse')),
     ...(await import('@/crypto/backup/restoreBackup')),
     ...(await import('@/crypto/keys/snapshotFlush')),
     ...(await import('@/crypto/manager/deviceListing')),

@@ -47,9 +47,10 @@ export class Family {
   shown = (device: TestDevice, chat: string): readonly ChatMessage[] =>
     device.does(({ messagesWith }) => messagesWith(this.jidOf(device, chat)))
 
-  /** Answers the message's id. */
+  /** In the open chat, as everybody does. Answers the message's id. */
   write(device: TestDevice, chat: string, words: string, replyTo?: ChatMessage): string {
-    device.does(({ sendChatMessage }) => {
+    device.does(({ sendChatMessage, useSession }) => {
+      useSession.getState().setActive(this.jidOf(device, chat))
       const quote = replyTo && { id: replyTo.id, body: replyTo.body, from: replyTo.from }
       sendChatMessage(this.jidOf(device, chat), words, { replyTo: quote }).catch(() => {}) // it shows what went wrong
     })
@@ -129,7 +130,7 @@ export class Family {
       does: (device) => device.getsBack(),
     },
     'is closed': { often: 3, does: (device) => device.close('closed') },
-    'is killed': { often: 2, does: (device) => device.close('killed') },
+    'is killed': { often: 2, does: (device, { pick }) => device.close('killed', pick([0, 0, 5, 60]) * 1000) },
     starts: { often: 9, may: (device) => !device.isOpen, does: (device) => device.open() },
     'minutes go by': { often: 5, who: 'all', does: (_, { pick }) => pass(pick([0.3, 1.5, 5]) * 60_000) },
     'hours go by': { often: 4, who: 'all', does: (_, { pick }) => this.sleep(pick([8, 24, 150]) * HOUR) },
