@@ -9,7 +9,7 @@ import { bareJid } from '@/core/jid'
 import { russianOrder } from '@/core/russianOrder'
 import type { Contact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
-import { useSession } from '@/core/session/sessionStore'
+import { contactOf, personOf } from '@/core/session/contactOf'
 import { isCircleCabin } from '@/xmpp/rooms/roomJid'
 import { myMucAffiliation } from '@/xmpp/rooms/roomState'
 
@@ -45,9 +45,8 @@ export function cabinInviteCandidates(
 
 /** Whether the contact may enter already, and knows it; throws when the user may not invite him. */
 function checkRights(room: string, contact: string): boolean {
-  const { contacts } = useSession.getState()
-  const cabin = findContact(contacts, room)
-  if (!isSubscribedPerson(findContact(contacts, contact)) || !cabin?.mucJoined)
+  const cabin = contactOf(room)
+  if (!isSubscribedPerson(personOf(contact)) || !cabin?.mucJoined)
     throw new Error('Контакт или каюта больше не доступны')
   const own = myMucAffiliation(room)
   if (!BELONGING.includes(own)) throw new Error('Вы больше не участник каюты')

@@ -227,6 +227,9 @@ describe('by request', () => {
     const friend = { jid: anna.jid, name: 'anna', subscription: 'both' }
     removeChatLocal(anna.jid) // the roster has her still
     await boris.engine.loadLinkPairs(boris.jid, boris.number)
+    await runSession()
+    anna.endLinkSession()
+    await reaches(boris, { phase: 'idle' })
     allowChatBack(anna.jid)
     setContacts([friend])
 
