@@ -171,6 +171,14 @@ test.each(['clearChat', 'removeChatLocal', 'deleteMessageLocal'] as const)(
   },
 )
 
+test('a group that was left comes back from a backup as a group, and says that one isn’t in it', async () => {
+  const room = 'sea@groups.a.test'
+  const { history, session } = await started()
+  await settle()
+  history.importHistory({ [`${me}|${room}`]: [message('r', 1, { from: room, to: room, mucNick: 'Пётр' })] })
+  expect(session().contacts).toMatchObject([{ jid: room, name: 'sea', kind: 'group', mucAbsence: 'gone', lastTs: 1 }])
+})
+
 test('signing out deletes nothing, and another account gets nothing of the former one', async () => {
   const shell = fakeShell({})
   const { session, history } = await started()

@@ -382,7 +382,11 @@ export function importHistory(chats: Chats): { added: number; replaced: number }
   for (const chatKey of imported) {
     const peer = chatKey.split('|').find((party) => party !== account)
     const last = merged[chatKey]?.at(-1)
-    if (peer && last) touchContact(peer, messagePreviewText(last), last.ts)
+    if (!peer || !last) continue
+    // Nobody enters a group again by himself that the user has left: its chat offers that.
+    if (isRoomJid(peer) && !isCabinRoom(peer) && !contactOf(peer))
+      ensureContact(peer, { kind: 'group', mucAbsence: 'gone' })
+    touchContact(peer, messagePreviewText(last), last.ts)
   }
   return { added, replaced }
 }
