@@ -308,6 +308,15 @@ test('a change waits for the text that it names and for no other; of edits only 
   expect(sent).toEqual(['retract m0', 'm1', expect.stringMatching(/^rx/), 'два'])
 })
 
+test('of two edits of a text that hasn’t left the later one counts, also where it was being tried at the first', () => {
+  state.online = false
+  start()
+  outbox.enqueue(text('m1'))
+  outbox.change('bob@a.test', { kind: 'edit', targetId: 'm1', body: 'в семь' }, 2)
+  expect(outbox.rewrite('m1', 'в восемь')).toBe(true)
+  expect(outbox.items()).toMatchObject([{ id: 'm1', body: 'в восемь' }])
+})
+
 test('who deletes a chat still has his deletions sent', () => {
   state.online = false
   start()

@@ -452,7 +452,9 @@ export function createTextOutbox(hooks: OutboxHooks) {
       const item = kept?.find(id)
       if (!kept || !item || mayHaveLeft(item)) return false
       if (body.length > OUTBOX_BODY_LIMIT) throw new StanzaTooLarge()
-      kept.put({ ...item, body })
+      // One that was made while the text was being tried would leave after it.
+      const isOlderEdit = ({ change }: OutboxItem) => change?.kind === 'edit' && change.targetId === id
+      kept.replace(upsertItem(items(), { ...item, body }).filter((other) => !isOlderEdit(other)))
       publish()
       return true
     },
