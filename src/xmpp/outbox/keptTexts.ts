@@ -58,6 +58,7 @@ export function keepTexts(account: string, storage: Storage | null, database: Re
     claim: (id: string) => void found.delete(id),
     /** Resolves once everything is stored, or can't be. */
     saved: copies.kept,
+    withUnkept: copies.withUnkept,
     /** Follows a change by another tab. Answers the messages that are gone with it. */
     follow(): Gone[] {
       if (reading) return []

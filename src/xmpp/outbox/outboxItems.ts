@@ -1,5 +1,6 @@
 import { bareJid, sameBareJid } from '@/core/jid'
 import { isRecord } from '@/core/json'
+import { changedFields } from '@/core/otherTab'
 import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 
 export interface ReplyTarget {
@@ -230,7 +231,7 @@ export const isSameQueue = (items: readonly OutboxItem[], others: readonly Outbo
   items.length === others.length && items.every((item, place) => isAlike(item, others[place]))
 
 /**
- * Applies to `stored` what this tab changed between `before` and `after`, item by item: changes by other tabs stay, and
+ * Applies to `stored` what this tab changed between `before` and `after`, field by field: changes by other tabs stay, and
  * an item that another tab removed doesn't come back.
  */
 export function mergeChanges(
@@ -242,8 +243,10 @@ export function mergeChanges(
   const merge = (item: OutboxItem): OutboxItem[] => {
     const own = has.get(item.id)
     if (!own) return had.has(item.id) ? [] : [item]
-    if (isAlike(own, had.get(item.id))) return [item]
-    return [item.wireAttempted && own.wireAttempted === false ? { ...own, wireAttempted: true } : own]
+    const before = had.get(item.id)
+    if (isAlike(own, before)) return [item]
+    const merged = { ...item, ...changedFields(before, own) }
+    return [item.wireAttempted && merged.wireAttempted === false ? { ...merged, wireAttempted: true } : merged]
   }
   return [...stored.flatMap(merge), ...after.filter(({ id }) => !had.has(id) && !there.has(id))]
 }

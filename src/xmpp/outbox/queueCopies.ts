@@ -116,7 +116,9 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
         items: storedItems(merged),
         left: gone.slice(-OUTBOX_ITEM_LIMIT),
       }
-    }).then(() => (inDatabase = saved), giveUp)
+    }).then(() => {
+      if (usable) inDatabase = saved
+    }, giveUp)
     await running
   }
 
@@ -162,6 +164,9 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
       ;[items, inStorage, inDatabase] = [followed, after(inStorage), after(inDatabase)]
       return followed
     },
+    /** The stored queue with what neither copy took of this tab's. */
+    withUnkept: (stored: readonly OutboxItem[]): OutboxItem[] =>
+      mergeChanges(stored, [...inDatabase, ...inStorage], items),
     /** Resolves once all changes are in the database, or can't be stored. */
     kept: (): Promise<unknown> => next ?? running,
   }

@@ -569,6 +569,22 @@ test('a tab that takes over sends what the other one left, in the order of writi
   expect(sent).toEqual(['m1', 'm2', 'm3'])
 })
 
+test('a text that no disk took is still there when the keys come', async () => {
+  let hasKeys = false
+  vi.spyOn(storage, 'setItem').mockImplementation(() => {
+    throw new Error('full')
+  })
+  start({
+    database: { change: () => Promise.reject(new Error('silent')) },
+    transmit: (item) => (hasKeys ? Promise.resolve(void sent.push(item.id)) : Promise.reject(new KeysNotLoaded('…'))),
+  })
+  outbox.enqueue(text('m1'))
+  await outbox.flush()
+  hasKeys = true
+  await outbox.takeOver()
+  expect(sent).toEqual(['m1'])
+})
+
 /** What an earlier run left, and a database that answers when told to. */
 function killedRun([localNumber, storedNumber]: readonly [number, number]) {
   storage.setItem(outboxKey('ann@a.test'), JSON.stringify([text('m1'), text('m2')]))

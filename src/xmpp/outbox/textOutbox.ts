@@ -199,9 +199,12 @@ export function createTextOutbox(hooks: OutboxHooks) {
   /** Reads the stored queue as a start does. */
   async function loadAnew(): Promise<void> {
     await texts?.saved()
-    texts?.close()
+    const before = texts
+    before?.close()
     texts = undefined
-    await current()?.reading()
+    const anew = current()
+    if (before?.account === anew?.account) anew?.replace(before!.withUnkept(anew.items()))
+    await anew?.reading()
   }
 
   /** The last check before an encrypted message is written to the connection. */
