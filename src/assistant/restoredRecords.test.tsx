@@ -10,6 +10,8 @@ async function openPage() {
     ...(await import('@/assistant/memory/memoryRecords')),
     ...(await import('@/core/decisionCopy')),
     ...(await import('@/core/keptStorage')),
+    ...(await import('@/core/storedItem')),
+    ...(await import('@/core/tabChannel')),
     ...(await import('@/media/stickers/stickerStore')),
   }
 }
@@ -58,4 +60,22 @@ test('what a closed page had no time to copy is copied by the next one', async (
   const last = await openPage()
   await last.decisionsRestored()
   expect(textsOf(last)).toEqual(['раз', 'два'])
+})
+
+test('what one tab has no room for isn’t forgotten when another one keeps something', async () => {
+  const [one, other] = [await openPage(), await openPage()]
+  for (const page of [one, other]) page.openTabChannel()
+  await Promise.all([one.decisionsRestored(), other.decisionsRestored()])
+  const setItem = localStorage.setItem.bind(localStorage)
+  const full = vi.spyOn(localStorage, 'setItem').mockImplementation((key, text) => {
+    if (key === 'key') throw new Error('full')
+    setItem(key, text)
+  })
+  one.keepItemAnyway('key', 'of the catalog')
+  await untilInDatabase('tremzor.kept', 'of the catalog')
+  await vi.waitFor(() => expect(other.readItem('key')).toBe('of the catalog'))
+  other.keepItem('plan', 'new')
+  await untilInDatabase('tremzor.kept', 'new')
+  await untilInDatabase('tremzor.kept', 'of the catalog')
+  full.mockRestore()
 })

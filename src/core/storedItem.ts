@@ -11,6 +11,22 @@ const refused = new Map<string, string>()
 if (typeof window !== 'undefined')
   window.addEventListener('storage', ({ key, isTrusted }) => isTrusted && key && refused.delete(key))
 
+/** Without a text: it isn't held any more. */
+type TellHeld = (key: string, text?: string) => void
+let tellOthers: TellHeld = () => {}
+
+/**
+ * Held items are known in all tabs, like stored ones: another tab's second copy would forget them. `tell` reaches the
+ * others; the answer takes what they tell.
+ */
+export function shareHeldItems(tell: TellHeld): TellHeld {
+  tellOthers = tell
+  return (key, text) => {
+    if (text === undefined) refused.delete(key)
+    else refused.set(key, text)
+  }
+}
+
 /** The item's text; null when there is none. */
 export function readItem(key: string): string | null {
   try {
@@ -28,7 +44,7 @@ export function writeItem(key: string, text: string | null): boolean {
   try {
     if (text === null) localStorage.removeItem(key)
     else localStorage.setItem(key, text)
-    refused.delete(key)
+    if (refused.delete(key)) tellOthers(key)
     return true
   } catch {
     return false
@@ -38,7 +54,9 @@ export function writeItem(key: string, text: string | null): boolean {
 /** The same for what must hold as long as the page is open: it lies in memory until there is room. */
 export function holdItem(key: string, text: string | null): boolean {
   if (writeItem(key, text)) return true
-  if (text !== null) refused.set(key, text)
+  if (text === null) return false
+  refused.set(key, text)
+  tellOthers(key, text)
   return false
 }
 
