@@ -45,6 +45,10 @@ export function conversationKey(a: string, b: string): string {
   return [bareJid(a), bareJid(b)].toSorted().join('|')
 }
 
+/** The other one of a conversation; in the chat with oneself, the account. */
+export const peerOfKey = (account: string, key: string): string =>
+  key.split('|').find((party) => party !== bareJid(account)) ?? bareJid(account)
+
 /** Local parts of cabins, the group voice rooms, begin with this. */
 export const CABIN_ROOM_PREFIX = 'music-'
 /** How many people can talk in one cabin. */

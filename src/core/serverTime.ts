@@ -43,6 +43,9 @@ const state = perAccount((): { difference: number; answered: ClockReading | null
 /** Now, in ms: by the server's clock while this device's is known to differ, else by the device's. */
 export const serverNow = (): number => Date.now() + state().difference
 
+/** Before all that comes from now on. An archive tells whole seconds. */
+export const beforeNow = (): number => Math.floor(serverNow() / 1000) * 1000 - 1
+
 /**
  * Whether another device said at about this time that it is now: by the server's clock, or by a right one of a program
  * that doesn't ask for the server's.

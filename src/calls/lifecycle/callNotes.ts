@@ -5,7 +5,7 @@ import { log } from '@/core/log/logger'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
-import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
+import { onIncomingMessage, readIfViewed } from '@/xmpp/notify/notificationPolicy'
 
 const TEXTS = { missed: '📞 Пропущенный звонок', 'no-answer': '📞 Не ответили' }
 
@@ -44,6 +44,7 @@ export function takeBackMissed(callId: string): void {
 
 /** It rang, and nobody took it: whoever was out of the room learns of it as of a text. */
 export function noteMissed({ id, peerJid }: Pick<CallSession, 'id' | 'peerJid'>): void {
+  readIfViewed(peerJid)
   const isNoted = noteCallEvent(peerJid, 'missed', { id: missedLineId(id) })
   if (isNoted) void onIncomingMessage({ peerJid, body: TEXTS.missed, mine: false, fromArchive: false, inserted: true })
 }

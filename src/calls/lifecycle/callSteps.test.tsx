@@ -12,6 +12,7 @@ import { rejectIncoming } from '@/calls/lifecycle/endCall'
 import { startOutgoing } from '@/calls/lifecycle/startCall'
 import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
 import { NS } from '@/core/namespaces'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -31,6 +32,7 @@ const ANNA = 'anna@kavinta.test'
 const BORIS = 'boris@kavinta.test'
 
 beforeEach(() => {
+  useChatPrefs.setState({ byJid: {} })
   setLocalJid(`${ANNA}/here`)
   useSession.getState().setOnline(`${ANNA}/here`)
   const resources = [`${BORIS}/a`, `${BORIS}/b`]
@@ -131,10 +133,9 @@ test.each<Case>([
 
 test('a call that nobody took has its number at the chat', async () => {
   const unread = () => useSession.getState().totalUnread()
-  const before = unread()
   begin('incoming ringing')
   takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('retract', 'c1')))
-  await vi.waitFor(() => expect(unread()).toBe(before + 1))
+  await vi.waitFor(() => expect(unread()).toBe(1))
 })
 
 test('whoever answered and hangs up before his microphone is open ends the call', () => {

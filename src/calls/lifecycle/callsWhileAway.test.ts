@@ -32,7 +32,7 @@ const from = (person: string, minutes: number, id = `call${minutes}`) => ({
 const lines = () => messagesWith(BORIS).map(({ body, ts }) => `${(NOON - ts) / MINUTE} ${body}`)
 const unread = () => findContact(useSession.getState().contacts, BORIS)?.unread ?? 0
 
-test('each call from the time away leaves one unread line, unless another device has dealt with it', () => {
+test('each call from the time away leaves a line, unread like a text, unless another device has dealt with it', () => {
   const text = { id: 'm', from: BORIS, to: ANNA, body: 'Перезвони', mine: false, ts: NOON - 10 * MINUTE }
   useSession.getState().addMessage({ ...text, place: text.ts * PLACE_STEP })
   const before = [from(BORIS, 30), from(BORIS, 29.5), from(BORIS, 20), from(CLARA, 19), from(BORIS, 5)]
@@ -41,7 +41,7 @@ test('each call from the time away leaves one unread line, unless another device
   noteCallsWhileAway([from(ANNA, 1.9, 'call2')])
   noteCallsWhileAway([])
   expect(lines()).toEqual(['30 📞 Вам звонили', '20 📞 Вам звонили', '10 Перезвони', '5 📞 Вам звонили'])
-  expect(unread()).toBe(3)
+  expect(unread()).toBe(4)
 })
 
 test('a call that rings at this moment is noted later, and once', () => {

@@ -3,7 +3,6 @@ import type { CallSession } from '@/calls/lifecycle/callSession'
 import { dealtWithElsewhere, isDealtWith, settleCall } from '@/calls/lifecycle/dealtCalls'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
 import { perAccount } from '@/core/account/perAccount'
-import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { placeOfArrival } from '@/core/places/messagePlaces'
 import { serverNow } from '@/core/serverTime'
@@ -11,8 +10,6 @@ import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
-import { refreshAppBadge } from '@/xmpp/notify/appBadge'
-import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { LONGEST_CALL_MS, type StoredCall } from '@/xmpp/ports'
 
 const BODY = '📞 Вам звонили'
@@ -39,10 +36,7 @@ function noteCall(call: Invitation): void {
   // Settled also when a line tells of it already: that may be deleted before the archive is read again.
   if (isDealtWith(call, LONGEST_CALL_MS) || !settleCall(id) || isKnown(call)) return
   const place = placeOfArrival(messagesWith(peer), ts)
-  const isNoted = noteCallEvent(peer, 'missed', { id: missedLineId(id), body: BODY, ts, place, fromArchive: true })
-  if (!isNoted || !countsAsUnread({ id, ts, mine: false }, useChatPrefs.getState().get(peer))) return
-  useSession.getState().incrementUnread(peer)
-  refreshAppBadge()
+  noteCallEvent(peer, 'missed', { id: missedLineId(id), body: BODY, ts, place, fromArchive: true })
 }
 
 /**

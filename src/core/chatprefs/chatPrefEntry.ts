@@ -4,9 +4,14 @@ import { type Contact, isRoom } from '@/core/session/contact'
 export interface ChatPrefEntry {
   /** Milliseconds, like all times here. */
   lastTs?: number
+  /** For a page that doesn't have the texts yet; `unreadToId` names the newest of those that it speaks of. */
   unread?: number
+  unreadToId?: string
+  /** The last text of somebody else that was read. */
   readUpToId?: string
   readUpToTs?: number
+  /** When the user entered this group here, or when this account came to the device: the past is no news. */
+  since?: number
   /** The newest own message that the peer has seen. */
   peerReadUpToTs?: number
   /** Missing means the default: rooms are pinned, people aren't. */
@@ -30,8 +35,10 @@ export interface ChatPrefEntry {
 const KINDS: Readonly<Record<keyof ChatPrefEntry, 'number' | 'string' | 'boolean'>> = {
   lastTs: 'number',
   unread: 'number',
+  unreadToId: 'string',
   readUpToId: 'string',
   readUpToTs: 'number',
+  since: 'number',
   peerReadUpToTs: 'number',
   pinned: 'boolean',
   pinOrder: 'number',
@@ -62,7 +69,7 @@ export const soundEntry = (stored: object): ChatPrefEntry =>
 
 /** What a server's whole seconds and a device's clock may differ by. */
 const NEARLY_NOW_MS = 60_000
-const RISING_TIMES = ['lastTs', 'readUpToTs', 'peerReadUpToTs'] as const
+const RISING_TIMES = ['lastTs', 'readUpToTs', 'since', 'peerReadUpToTs'] as const
 
 /** Times from a fast clock or a forged date come down to the present. The same entry when there are none. */
 export function withoutFuture(entry: ChatPrefEntry, now: number): ChatPrefEntry {

@@ -44,7 +44,10 @@ const soundEntries = (byJid: Record<string, ChatPrefEntry | null>): ChatPrefsFie
     }),
   )
 
-type ReadState = Pick<ChatPrefEntry, 'unread' | 'readUpToId' | 'readUpToTs' | 'peerReadUpToTs'>
+type ReadState = Pick<
+  ChatPrefEntry,
+  'lastTs' | 'unread' | 'unreadToId' | 'readUpToId' | 'readUpToTs' | 'peerReadUpToTs'
+>
 
 export interface ChatPrefsState extends ChatPrefsFields, FolderOperations {
   get: (jid: string) => ChatPrefEntry
@@ -153,11 +156,13 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
       const { lastTs } = entryOf(jid)
       if (bareJid(jid) && Number.isFinite(ts) && (lastTs === undefined || lastTs < ts)) patch(jid, { lastTs: ts })
     },
-    setReadState(jid, { unread, readUpToId, readUpToTs, peerReadUpToTs }) {
+    setReadState(jid, { lastTs, unread, unreadToId, readUpToId, readUpToTs, peerReadUpToTs }) {
       if (!bareJid(jid)) return
       const entry = entryOf(jid)
       patch(jid, {
+        ...(Number.isFinite(lastTs) && lastTs! > (entry.lastTs ?? 0) && { lastTs }),
         ...(unread !== undefined && { unread }),
+        ...(unreadToId && { unreadToId }),
         ...(readUpToId && { readUpToId }),
         ...(Number.isFinite(readUpToTs) && readUpToTs! >= (entry.readUpToTs ?? 0) && { readUpToTs }),
         ...(Number.isFinite(peerReadUpToTs) && peerReadUpToTs! > (entry.peerReadUpToTs ?? 0) && { peerReadUpToTs }),

@@ -8,8 +8,10 @@ type Entries = Readonly<Record<string, ChatPrefEntry>>
 export const READING: ReadonlySet<string> = new Set([
   'lastTs',
   'unread',
+  'unreadToId',
   'readUpToId',
   'readUpToTs',
+  'since',
   'peerReadUpToTs',
   'wroteTo',
 ] satisfies (keyof ChatPrefEntry)[])

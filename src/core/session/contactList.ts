@@ -101,19 +101,12 @@ function mergeEntry(contact: Contact, entry: Contact): Contact {
  * The contacts after a list from the roster or the bookmarks: it adds and updates, but never removes.
  * The same list when it says nothing new.
  */
-export function mergeContactList(
-  contacts: Contact[],
-  list: readonly Contact[],
-  storedUnread: (jid: string) => number | undefined,
-): Contact[] {
+export function mergeContactList(contacts: Contact[], list: readonly Contact[]): Contact[] {
   const merged = new Map<string, Contact>()
   for (const entry of list.map(withCabinKind)) {
     const jid = bareJid(entry.jid)
     const known = merged.get(jid) ?? findContact(contacts, jid)
-    merged.set(
-      jid,
-      known ? mergeEntry(known, entry) : { ...entry, jid, unread: entry.unread ?? storedUnread(jid) ?? 0 },
-    )
+    merged.set(jid, known ? mergeEntry(known, entry) : { ...entry, jid })
   }
   for (const contact of contacts) {
     const jid = bareJid(contact.jid)

@@ -161,10 +161,10 @@ test('a cabin is one whoever tells of it, and its texts are not counted among th
     tell(cabin)
     session().setContacts([{ jid: cabin, name: 'Каюта', kind: 'group' }])
     session().setMucJoined(cabin, true)
-    session().incrementUnread(cabin)
+    session().addMessage(fromOlga({ from: cabin, mucNick: 'Пётр', ts: 2000 }))
     expect(contact(cabin)).toMatchObject({ kind: 'cabin', unread: 1 })
   }
-  session().incrementUnread('music-vera@a.test')
+  session().addMessage(fromOlga({ from: 'music-vera@a.test' }))
   expect(session().totalUnread()).toBe(1)
 })
 
@@ -233,18 +233,16 @@ test('a chat that no list names keeps its unread count over a restart; a cleared
     session().setOnline(`${me}/pc`)
   }
   session().addMessage(fromOlga({}))
-  session().incrementUnread(olga)
   restart()
   session().addMessage(fromOlga({ fromArchive: true }))
   expect(contact(olga)).toMatchObject({ unread: 1 })
-  session().incrementUnread(olga)
+  session().addMessage(fromOlga({ id: 'next', ts: 1500 }))
   expect(contact(olga)).toMatchObject({ unread: 2 })
 
-  for (const forget of [session().clearChat, session().removeChatLocal]) {
+  for (const [n, forget] of [session().clearChat, session().removeChatLocal].entries()) {
     forget(olga)
     restart()
-    session().addMessage(fromOlga({ id: 'm2' }))
-    session().incrementUnread(olga)
+    session().addMessage(fromOlga({ id: `after ${n}`, ts: 5000 + n }))
     expect(contact(olga)).toMatchObject({ unread: 1 })
   }
 })

@@ -28,11 +28,8 @@ import {
   isHideableChat,
   unhideChat,
 } from '@/core/session/hiddenChats'
-import { setUnread } from '@/core/session/unread'
-import { messagePreviewText } from '@/core/session/messagePreview'
+import { withTexts } from '@/core/session/unread'
 import type { ContactOperations, GetSession, SetSession } from '@/core/session/sessionState'
-
-const storedUnread = (jid: string) => useChatPrefs.getState().get(jid).unread
 
 /** What is left of a contact without his chat. */
 const withoutChat = (contact: Contact): Contact => {
@@ -64,11 +61,10 @@ async function inBackground(task: () => Promise<void>) {
 export function contactOperations(set: SetSession, get: GetSession): ContactOperations {
   const isHidden = (jid: string) => Boolean(hiddenChatMarker(get().jid, jid))
 
-  /** Messages can be there before their chat, when they come from the history of a former run. */
-  const withLastMessage = (contact: Contact): Contact => {
+  /** Texts can be there before their chat, when they come from the history of a former run. */
+  const entering = (contact: Contact): Contact => {
     const { jid, messages } = get()
-    const last = jid && contact.lastPreview === undefined && messages[conversationKey(jid, contact.jid)]?.at(-1)
-    return last ? { ...contact, lastPreview: messagePreviewText(last), lastTs: contact.lastTs ?? last.ts } : contact
+    return withTexts(bareJid(jid), contact, (jid && messages[conversationKey(jid, contact.jid)]) || [])
   }
 
   const change = (jid: string, edit: (contact: Contact) => Contact) => {
@@ -87,17 +83,17 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
     return known && withoutChat(known)
   }
 
-  /** A contact for someone whom no list has named yet; what was unread before the last start still is. */
+  /** A contact for someone whom no list has named yet. */
   const buildContact = (jid: string, fields: Partial<Contact>): Contact => {
     const bare = bareJid(jid)
-    return withCabinKind({
+    const contact = withCabinKind({
       // A stranger's whole address tells him from a contact with the same name elsewhere.
       name: isRoom(fields) || isCabinRoom(bare) ? localPart(bare) : bare,
       ...takeUnlisted(bare),
-      unread: storedUnread(bare) ?? 0,
       ...fields,
       jid: bare,
     })
+    return entering(contact)
   }
 
   const removeWhere = (gone: (contact: Contact) => boolean) => {
@@ -116,8 +112,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       const people = list.map((entry) => withKnown(takeUnlisted(entry.jid), entry))
       const away = people.filter(staysAway)
       if (away.length > 0) set({ unlisted: [...get().unlisted, ...away.map(withoutChat)] })
-      const listed = people.filter((entry) => !staysAway(entry)).map(withLastMessage)
-      const next = mergeContactList(contacts, listed, storedUnread)
+      const next = mergeContactList(contacts, people.filter((entry) => !staysAway(entry)).map(entering))
       if (next !== contacts) set({ contacts: next })
     },
 
@@ -165,28 +160,10 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       const known = findContact(contacts, jid)
       if (!known && isHidden(jid)) return
       const isNewer = known?.lastTs === undefined || ts >= known.lastTs
-      const contact = known
-        ? patchContact(
-            known,
-            isNewer ? { lastPreview: preview, lastTs: ts } : { lastPreview: known.lastPreview ?? preview },
-          )
-        : buildContact(jid, { lastPreview: preview, lastTs: ts })
+      const shown = isNewer ? { lastPreview: preview, lastTs: ts } : { lastPreview: known.lastPreview ?? preview }
+      const contact = known ? entering(patchContact(known, shown)) : buildContact(jid, shown)
       if (contact !== known) set({ contacts: placeContact(contacts, contact) })
       useChatPrefs.getState().touchChat(jid, ts)
-    },
-
-    incrementUnread(jid) {
-      if (isHidden(jid)) return
-      const { contacts } = get()
-      const contact = findContact(contacts, jid) ?? buildContact(jid, { lastTs: serverNow() })
-      const unread = (contact.unread ?? 0) + 1
-      set({ contacts: placeContact(contacts, { ...contact, unread }) })
-      useChatPrefs.getState().setReadState(jid, { unread })
-    },
-
-    decrementUnread(jid) {
-      const unread = (findContact(get().contacts, jid)?.unread ?? 0) - 1
-      if (unread >= 0) setUnread(set, get, jid, unread)
     },
 
     totalUnread: () => get().contacts.reduce((sum, contact) => sum + (isChat(contact) ? (contact.unread ?? 0) : 0), 0),
@@ -221,7 +198,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
 
     setMamMeta(jid, fields) {
       const { contacts } = get()
-      if (findContact(contacts, jid)) change(jid, (c) => patchContact(c, fields))
+      if (findContact(contacts, jid)) change(jid, (c) => entering(patchContact(c, fields)))
       else if (!isHidden(jid)) set({ contacts: [...contacts, buildContact(jid, fields)] })
     },
 
@@ -253,7 +230,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
         hideChat(account, peer, buildHiddenChatMarker(get().messages[key] ?? [], serverNow(), useCurrentTime))
       }
       if (account) dropQueuedChat(peer)
-      useChatPrefs.getState().setReadState(peer, { unread: 0 }) // it would count again when the chat returns
+      get().markRead(peer) // it would count again when the chat returns
 
       const left = get()
       const { [peer]: _room, ...mucOccupantResources } = left.mucOccupantResources

@@ -1,6 +1,7 @@
 import { bareJid, conversationKey } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { GetSession, SetSession } from '@/core/session/sessionState'
+import { storeTexts } from '@/core/session/unread'
 
 const NO_MESSAGES: ChatMessage[] = []
 
@@ -14,7 +15,7 @@ export function openConversation(set: SetSession, get: GetSession, peer: string)
     account: bareJid(jid),
     list,
     store(next: ChatMessage[]) {
-      if (next !== list) set({ messages: { ...get().messages, [key]: next } })
+      if (next !== list) storeTexts(set, get, { [key]: next })
     },
   }
 }

@@ -256,10 +256,7 @@ test('who displayed a room message is remembered, also before the message comes'
 })
 
 test('a chat read on another device keeps the count of what came after', () => {
-  for (const ts of [1, 2, 3, 4]) {
-    session().addMessage(theirs({ id: `m${ts}`, ts }))
-    session().incrementUnread(olga)
-  }
+  for (const ts of [1, 2, 3, 4]) session().addMessage(theirs({ id: `m${ts}`, ts }))
   expect(session().markReadUpTo(olga, 'unknown')).toBe(false)
   expect(session().markReadUpTo(olga, 'm2')).toBe(true)
   expect([session().totalUnread(), useChatPrefs.getState().get(olga)]).toMatchObject([
@@ -276,7 +273,6 @@ test('what is unread in a group stays so while the group tells its past again af
   tell(1)
   session().markRead(olga)
   tell(2)
-  session().incrementUnread(olga)
   session().reset()
   session().setOnline(`${me}/pc`)
   tell(1)

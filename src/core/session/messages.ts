@@ -1,4 +1,3 @@
-import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, conversationKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { placeAtEnd } from '@/core/places/messagePlaces'
@@ -6,7 +5,7 @@ import { dropQueuedChat, dropQueuedText, forgetMessageRecoveryAuthorization } fr
 import { isHiddenMessage, withoutHiddenMessages } from '@/core/protocol/hiddenBody'
 import { serverNow } from '@/core/serverTime'
 import { type ChatMessage, SAID_FIELDS } from '@/core/session/chatMessage'
-import { changeContact, findContact, patchContact, placeContact } from '@/core/session/contactList'
+import { changeContact, findContact, patchContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
 import { isDeletedHere, rememberCleared, rememberDeleted, withoutDeletedHere } from '@/core/session/deletedHere'
 import { hiddenChatDecision, hiddenChatMarker } from '@/core/session/hiddenChats'
@@ -24,6 +23,7 @@ import { forgetReaders, withKnownReaders } from '@/core/session/readers'
 import { asItself, findQuoted, takenEdits } from '@/core/session/sameMessage'
 import type { GetSession, MessageOperations, SetSession } from '@/core/session/sessionState'
 import { noteWritten } from '@/core/session/noteWritten'
+import { storeTexts } from '@/core/session/unread'
 
 const DELETED = 'Сообщение удалено'
 
@@ -56,21 +56,12 @@ const MAX_TAKEN_EDITS = 50
 const withChange = ({ takenEdits = [] }: ChatMessage, changeId: string): string[] =>
   [...takenEdits.filter((id) => id !== changeId), changeId].slice(-MAX_TAKEN_EDITS)
 
-const hasMoved = (old: ChatMessage, message: ChatMessage) => message.ts !== old.ts || message.place !== old.place
-
 export function messageOperations(set: SetSession, get: GetSession): MessageOperations {
   const conversation = (peer: string) => openConversation(set, get, peer)
 
-  const showInChatList = (peer: string, message: ChatMessage | undefined) => {
-    if (message) get().touchContact(peer, messagePreviewText(message), message.ts)
-  }
-
-  /** Also when it is older than what the list shows: that one was deleted, or has got another time. */
-  const showAsLast = (peer: string, last: ChatMessage) => {
-    const { contacts } = get()
-    const contact = findContact(contacts, peer)
-    const shown = contact && patchContact(contact, { lastPreview: messagePreviewText(last), lastTs: last.ts })
-    if (shown && shown !== contact) set({ contacts: placeContact(contacts, shown) })
+  /** Whoever writes for the first time comes into the list of chats. */
+  const listChat = (peer: string, message: ChatMessage) => {
+    if (!findContact(get().contacts, peer)) get().touchContact(peer, messagePreviewText(message), message.ts)
   }
 
   /** Whether messages may show in a chat that was removed; the first new one brings it back. */
@@ -104,10 +95,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
         const update = mergeMessageUpdate(stored, message)
         if (!update) return false
         const merged = withKnownReaders(peer, update)
-        const next = replaceMessage(chat.list, stored, merged)
-        chat.store(next)
-        if (hasMoved(stored, merged)) showAsLast(peer, next.at(-1)!)
-        if (stored.omemoError && !merged.omemoError) showInChatList(peer, merged)
+        chat.store(replaceMessage(chat.list, stored, merged))
         return false
       }
       const placed =
@@ -115,8 +103,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
           ? { ...message, place: placeAtEnd(peer, chat.list) }
           : message
       chat.store(insertMessages(chat.list, [withKnownReaders(peer, placed)]))
-      const lastTs = findContact(get().contacts, peer)?.lastTs
-      if (!message.fromArchive || lastTs === undefined || message.ts >= lastTs) showInChatList(peer, message)
+      listChat(peer, message)
       return true
     },
 
@@ -151,8 +138,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       }
       const next = insertMessages(replaceMessages(chat.list, merged), [...added.values()])
       chat.store(next)
-      if ([...merged].some(([stored, update]) => hasMoved(stored, update))) showAsLast(peer, next.at(-1)!)
-      if (next !== chat.list) showInChatList(peer, next.at(-1))
+      if (next !== chat.list) listChat(peer, next.at(-1)!)
       return added.size
     },
 
@@ -162,8 +148,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
         const message = list.findLast((candidate) => candidate.mine && candidate.id === id)
         if (!message) continue
         const next = replaceMessage(list, message, { ...message, ...fields, id })
-        set({ messages: { ...messages, [key]: next } })
-        if (fields.ts !== undefined && fields.ts !== message.ts) showAsLast(message.to, next.at(-1)!)
+        storeTexts(set, get, { [key]: next })
         return
       }
     },
@@ -175,7 +160,6 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       const corrected: ChatMessage = { ...message, body, edited: true, editedAt, cabinInvite: undefined }
       if (editId) corrected.takenEdits = withChange(message, editId)
       chat.store(replaceMessage(chat.list, message, corrected))
-      showInChatList(peer, corrected)
     },
 
     markMessageRetracted(peer, target, removalId) {
@@ -184,9 +168,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       if (!message || !mayForget(peer, messageIds(message), 'Retraction deferred')) return
       const removed = retracted(message)
       if (removalId) removed.takenEdits = withChange(message, removalId)
-      const next = replaceMessage(withoutQuotes(chat.list, new Set([message])), message, removed)
-      chat.store(next)
-      showInChatList(peer, next.at(-1))
+      chat.store(replaceMessage(withoutQuotes(chat.list, new Set([message])), message, removed))
     },
 
     deleteMessageLocal: (peer, target) => get().deleteMessagesLocal(peer, [target]),
@@ -203,9 +185,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       const left = withoutQuotes(list, asked).filter((message) => !asked.has(message))
       rememberDeleted(account, peer, gone, { left })
       chat.store(left)
-      const last = left.at(-1)
-      if (!last) get().touchContact(peer, '', serverNow())
-      else if (asked.has(list.at(-1)!)) showAsLast(peer, last)
+      if (left.length === 0) get().touchContact(peer, '', serverNow())
     },
 
     clearChat(peer) {
@@ -217,11 +197,11 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       }
       dropQueuedChat(bareJid(peer))
       forgetReaders(peer)
+      get().markRead(peer) // or the next start would count them again
       const { [conversationKey(account, peer)]: cleared = [], ...messages } = get().messages
       rememberCleared(account, peer, cleared, findContact(get().contacts, peer)?.lastTs)
-      const empty = { lastPreview: undefined, lastTs: undefined, unread: 0 }
+      const empty = { lastPreview: undefined, lastTs: undefined }
       set({ messages, contacts: changeContact(get().contacts, peer, (contact) => patchContact(contact, empty)) })
-      useChatPrefs.getState().setReadState(peer, { unread: 0 }) // or the next start would count them again
     },
   }
 }

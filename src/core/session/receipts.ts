@@ -1,17 +1,13 @@
 import { bareJid } from '@/core/jid'
-import { log } from '@/core/log/logger'
 import { leavesAgain } from '@/core/ports'
-import { serverNow } from '@/core/serverTime'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
-import { findContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
 import { findByAnyId, findSameIdentity, messageIds, replaceMessage, replaceMessages } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { rememberReader } from '@/core/session/readers'
 import { findMeant } from '@/core/session/sameMessage'
 import type { GetSession, ReceiptOperations, SetSession } from '@/core/session/sessionState'
-import { setUnread } from '@/core/session/unread'
-import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { holdNumber, readAll, readTo } from '@/core/session/unread'
 
 const RECEIPTS: readonly Receipt[] = ['failed', 'sending', 'sent', 'delivered', 'displayed']
 const rankOf = ({ receipt = 'sent' }: Pick<ChatMessage, 'receipt'>) => RECEIPTS.indexOf(receipt)
@@ -83,29 +79,8 @@ export function receiptOperations(set: SetSession, get: GetSession): ReceiptOper
         .map(([emoji]) => emoji)
     },
 
-    markRead(peer, { upToId, upToTs } = {}) {
-      const last = openConversation(set, get, peer)?.list.at(-1)
-      const readUpToTs = upToTs ?? (upToId === undefined ? (last?.ts ?? serverNow()) : undefined)
-      setUnread(set, get, peer, 0, { readUpToId: upToId ?? last?.id, readUpToTs })
-    },
-
-    markReadUpTo(peer, id) {
-      const chat = openConversation(set, get, peer)
-      const message = chat && id ? findMeant(chat.list, peer, id) : undefined
-      if (!chat || !message) return false
-      const { readUpToId, readUpToTs: prevTs } = useChatPrefs.getState().get(peer)
-      // Known already. A room tells its past one by one: the messages after this one would count as read before they
-      // come.
-      if (readUpToId && messageIds(message).includes(readUpToId)) return true
-      if (prevTs !== undefined && message.ts < prevTs) {
-        log.debug('msg', 'MDS-отметка старее локальной – игнорируем', { peer, markTs: message.ts, prevTs })
-        return true
-      }
-      const later = chat.list.slice(chat.list.lastIndexOf(message) + 1)
-      const waiting = later.filter((other) => !other.mine && !other.retracted).length
-      const unread = Math.min(waiting, findContact(get().contacts, peer)?.unread ?? waiting)
-      setUnread(set, get, peer, unread, { readUpToId: message.id, readUpToTs: message.ts })
-      return true
-    },
+    markRead: (peer) => readAll(set, get, bareJid(peer)),
+    markReadUpTo: (peer, id) => readTo(set, get, bareJid(peer), id),
+    holdUnread: (peer) => holdNumber(set, get, bareJid(peer)),
   }
 }

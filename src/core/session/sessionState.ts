@@ -54,8 +54,6 @@ export interface ContactOperations {
   setProfileLevels: (levels: ReadonlyMap<string, number | undefined>) => void
   /** Chat activity: the preview line and time of a message. */
   touchContact: (jid: string, preview: string, ts: number) => void
-  incrementUnread: (jid: string) => void
-  decrementUnread: (jid: string) => void
   totalUnread: () => number
   /** Opens a chat and marks it read; null closes the open one. */
   setActive: (jid: string | null) => void
@@ -118,9 +116,12 @@ export interface ReceiptOperations {
   /** Replaces everything that one person reacted with. */
   setMessageReactions: (peer: string, message: ChatMessage, senderJid: string, emojis: readonly string[]) => void
   getMyReactions: (peer: string, message: ChatMessage) => string[]
-  markRead: (peer: string, upTo?: { upToId?: string; upToTs?: number }) => void
+  /** The user has seen all that is known of the chat. */
+  markRead: (peer: string) => void
   /** Another own device read the chat up to this message; false when the message isn't known. */
   markReadUpTo: (peer: string, id: string) => boolean
+  /** The number of unread texts doesn't rise until the answer is called: the user may be looking at the chat. */
+  holdUnread: (peer: string) => () => void
 }
 
 export interface SessionState

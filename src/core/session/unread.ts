@@ -1,18 +1,196 @@
+import { perAccount } from '@/core/account/perAccount'
 import type { ChatPrefEntry } from '@/core/chatprefs/chatPrefEntry'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { changeContact, patchContact } from '@/core/session/contactList'
+import { isOurTextId } from '@/core/ids'
+import { bareJid, conversationKey, peerOfKey } from '@/core/jid'
+import { log } from '@/core/log/logger'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import type { Contact } from '@/core/session/contact'
+import { changeContact, findContact, patchContact, placeContact } from '@/core/session/contactList'
+import { compareMessages } from '@/core/session/messageOrder'
+import { messagePreviewText } from '@/core/session/messagePreview'
+import { findMeant } from '@/core/session/sameMessage'
 import type { GetSession, SetSession } from '@/core/session/sessionState'
 
-/** How many of a chat's messages wait to be read, and up to where it has been: in the list, and for the next start. */
-export function setUnread(
-  set: SetSession,
-  get: GetSession,
-  peer: string,
-  unread: number,
-  read: Pick<ChatPrefEntry, 'readUpToId' | 'readUpToTs'> = {},
-): void {
-  const { contacts } = get()
-  const next = changeContact(contacts, peer, (contact) => patchContact(contact, { unread }))
+/*
+ * What the list tells of a chat: how many texts wait to be read, and the last line. Nobody counts them. They follow from
+ * the chat's texts and from how far it was read, whenever either changes.
+ *
+ * - Kept is the mark: the last text of somebody else that was read (`readUpToId`, `readUpToTs`). It only rises, and the
+ *   user's devices tell each other theirs. What stands after it is unread, whenever it came.
+ * - A page that doesn't have the texts yet goes by the number that it kept, until they are there.
+ * - Where nobody has read yet, all from before `since` is no news.
+ */
+
+/** The archive's name for a text, which no sender can choose. */
+const nameOf = ({ stanzaIds, id }: ChatMessage) => stanzaIds?.[0]?.id ?? id
+
+const isTheirs = ({ mine }: ChatMessage): boolean => !mine
+
+/** Other programs may not tell how far their user has read: he has seen what stood before his answer. */
+const isAnswerElsewhere = ({ mine, callEvent, originId, id }: ChatMessage) =>
+  mine && !callEvent && !isOurTextId(originId ?? id)
+
+const prefs = useChatPrefs.getState
+
+/** What was kept of a chat when its first texts came into this page: its number speaks of others, too. */
+const kept = perAccount(() => ({ isAllHere: false, byPeer: new Map<string, ChatPrefEntry>() }))
+
+/** All texts that are stored are here: from now on they alone count. */
+export function countAllTexts(): void {
+  kept().isAllHere = true
+  kept().byPeer.clear()
+}
+
+function keptOf(peer: string): ChatPrefEntry {
+  const { isAllHere, byPeer } = kept()
+  if (!byPeer.has(peer)) byPeer.set(peer, isAllHere ? {} : prefs().get(peer))
+  return byPeer.get(peer)!
+}
+
+/** A text that is here as well as where the time comes from, by two clocks. */
+const CLOCKS_MS = 24 * 3_600_000
+
+/** The text of somebody else that the archive or its sender calls so. Nobody looks for it in years of texts. */
+function textNamed(list: readonly ChatMessage[], wanted = '', wantedTs = 0): ChatMessage | undefined {
+  for (let at = list.length - 1; wanted && at >= 0 && list[at]!.ts >= wantedTs - CLOCKS_MS; at--) {
+    const { mine, id, originId, stanzaIds } = list[at]!
+    if (!mine && (id === wanted || originId === wanted || stanzaIds?.some((entry) => entry.id === wanted)))
+      return list[at]
+  }
+  return undefined
+}
+
+/** The mark of a chat in which nobody has read yet. */
+function beginReading(account: string, peer: string, list: readonly ChatMessage[]): void {
+  const { since = 0, lastTs = 0, unread } = prefs().get(peer)
+  if (!unread)
+    return prefs().setReadState(peer, { readUpToTs: Math.max(prefs().get(account).since ?? 0, since, lastTs) })
+  // Earlier versions kept nothing but the number then.
+  const known = list.filter((message) => isTheirs(message) && !message.retracted && message.ts <= (lastTs || Infinity))
+  if (kept().isAllHere) prefs().setReadState(peer, { readUpToTs: known.at(-1 - unread)?.ts ?? 0 })
+}
+
+function countUnread(
+  { jid: peer, mamComplete }: Contact,
+  list: readonly ChatMessage[],
+): Pick<ChatPrefEntry, 'unread' | 'unreadToId'> {
+  const { readUpToId, readUpToTs } = prefs().get(peer)
+  const before = keptOf(peer)
+  const read = textNamed(list, readUpToId, readUpToTs)
+  const counted = textNamed(list, before.unread ? before.unreadToId : '', before.lastTs)
+  const isRead = (message: ChatMessage) =>
+    isTheirs(message) ? (read ? message === read : message.ts <= (readUpToTs ?? 0)) : isAnswerElsewhere(message)
+  const isCounted = (message: ChatMessage) => (counted ? message === counted : message.ts <= (before.lastTs ?? 0))
+
+  let unread = 0
+  /** How many of them came after those that the kept number speaks of. */
+  let later: number | undefined
+  let at = list.length - 1
+  for (; at >= 0 && !isRead(list[at]!); at--) {
+    if (isCounted(list[at]!)) later ??= unread
+    if (isTheirs(list[at]!) && !list[at]!.retracted) unread++
+  }
+  const newest = list.findLast(isTheirs)
+  const unreadToId = newest && nameOf(newest)
+  // From the mark to the newest one that was counted, all are here.
+  if (!before.unread || mamComplete || (at >= 0 && (counted || later === undefined))) {
+    kept().byPeer.set(peer, {})
+    return { unread, unreadToId }
+  }
+  const more = later ?? unread
+  return {
+    unread: more + (readUpToTs === undefined ? before.unread : Math.max(before.unread, unread - more)),
+    unreadToId: more > 0 || counted ? unreadToId : before.unreadToId,
+  }
+}
+
+/** Chats of which somebody still finds out whether the user looks at them. */
+const undecided = perAccount(() => new Map<string, number>())
+
+/** The contact with what its texts tell. */
+export function withTexts(account: string, contact: Contact, list: readonly ChatMessage[]): Contact {
+  const { jid } = contact
+  const last = list.at(-1)
+  if (!last) return patchContact(contact, { unread: prefs().get(jid).unread ?? 0 })
+  if (prefs().get(jid).readUpToTs === undefined) beginReading(account, jid, list)
+  const { unread = 0, unreadToId } = countUnread(contact, list)
+  const entry = prefs().get(jid)
+  if (unread !== entry.unread || unreadToId !== entry.unreadToId || last.ts > (entry.lastTs ?? 0))
+    prefs().setReadState(jid, { unread, unreadToId, lastTs: last.ts })
+  return patchContact(contact, {
+    unread: undecided().has(jid) ? Math.min(unread, contact.unread ?? 0) : unread,
+    lastPreview: messagePreviewText(last),
+    lastTs: last.ts,
+  })
+}
+
+function follow(set: SetSession, get: GetSession, peer: string): void {
+  const { jid, contacts, messages } = get()
+  if (!jid) return
+  const list = messages[conversationKey(jid, peer)] ?? []
+  const next = changeContact(contacts, peer, (contact) => withTexts(bareJid(jid), contact, list))
   if (next !== contacts) set({ contacts: next })
-  useChatPrefs.getState().setReadState(peer, { ...read, unread })
+}
+
+/** Stores chats whose texts changed. What the list tells of them goes with them, so that no screen sees half of it. */
+export function storeTexts(set: SetSession, get: GetSession, changed: Readonly<Record<string, ChatMessage[]>>): void {
+  const { jid, messages, contacts } = get()
+  let next = contacts
+  for (const [key, list] of Object.entries(changed)) {
+    const peer = peerOfKey(jid ?? '', key)
+    if (!messages[key]?.length) kept().byPeer.delete(peer)
+    if (list.length === 0) prefs().setReadState(peer, { unread: 0 })
+    const contact = findContact(next, peer)
+    const told = contact && withTexts(bareJid(jid), contact, list)
+    if (told && told !== contact) next = placeContact(next, told)
+  }
+  set({ messages: { ...messages, ...changed }, ...(next !== contacts && { contacts: next }) })
+}
+
+/** The user has seen all that is known of the chat. What is still to come, he hasn't. */
+export function readAll(set: SetSession, get: GetSession, peer: string): void {
+  const { jid, messages } = get()
+  const { unread, unreadToId, lastTs, readUpToId } = prefs().get(peer)
+  const newest = textNamed(messages[conversationKey(jid ?? '', peer)] ?? [], unreadToId)
+  if (unread || (newest && unreadToId !== readUpToId)) {
+    prefs().setReadState(peer, { unread: 0, readUpToId: unreadToId, readUpToTs: newest?.ts ?? lastTs })
+    kept().byPeer.set(peer, {})
+  }
+  follow(set, get, peer)
+}
+
+/** The user has read so far on another device. False when it isn't known which text that is. */
+export function readTo(set: SetSession, get: GetSession, peer: string, id: string): boolean {
+  const { jid, messages } = get()
+  const list = messages[conversationKey(jid ?? '', peer)] ?? []
+  const { readUpToId, readUpToTs = 0, unreadToId } = prefs().get(peer)
+  const named = id && findMeant(list, peer, id)
+  if (!named) {
+    if (!id || id !== unreadToId) return false
+    readAll(set, get, peer)
+    return true
+  }
+  const last = list.slice(0, list.lastIndexOf(named) + 1).findLast(isTheirs)
+  const read = textNamed(list, readUpToId, readUpToTs)
+  const isOlder = last && (read ? compareMessages(last, read) < 0 : last.ts < readUpToTs)
+  if (isOlder)
+    log.debug('msg', 'MDS-отметка старее локальной – игнорируем', { peer, markTs: last.ts, prevTs: readUpToTs })
+  else if (last && last !== read) {
+    prefs().setReadState(peer, { readUpToId: nameOf(last), readUpToTs: last.ts })
+    follow(set, get, peer)
+  }
+  return true
+}
+
+/** Until the answer is called, the chat's number doesn't rise: its user may be looking at it. */
+export function holdNumber(set: SetSession, get: GetSession, peer: string): () => void {
+  const held = undecided()
+  held.set(peer, (held.get(peer) ?? 0) + 1)
+  return () => {
+    const others = held.get(peer)! - 1
+    if (others > 0) return void held.set(peer, others)
+    held.delete(peer)
+    follow(set, get, peer)
+  }
 }

@@ -10,7 +10,6 @@ import { workerGetPinnedIdentities } from '@/crypto/keys/workerOperations'
 import { captureReceiveOperation, omemo } from '@/crypto/manager/managerState'
 import { isReady } from '@/crypto/manager/readiness'
 import { applyArchivedAction } from '@/xmpp/archive/archivedMessages'
-import { isMissedInRoom } from '@/xmpp/archive/roomCatchUp'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { encryption } from '@/xmpp/ports'
 import { messageStableId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
@@ -114,11 +113,7 @@ export async function retryPendingMucDecrypt(): Promise<void> {
       else if (parsed.kind === 'text') {
         const list = messagesWith(room)
         const message = placedOnce(parsed.msg, one.place ?? placeByTime(list, stamp ?? arrivedAt, 0), list)
-        const isNew = useSession
-          .getState()
-          .addMessage(stamp === undefined ? message : { ...message, fromArchive: true })
-        if (isNew && stamp !== undefined && isCabinRoom(room) && isMissedInRoom(room, message))
-          useSession.getState().incrementUnread(room)
+        useSession.getState().addMessage(stamp === undefined ? message : { ...message, fromArchive: true })
       }
     } catch (error) {
       capture.check()

@@ -20,16 +20,9 @@ const unreadIn = ({ activeJid, contacts }: SessionFields): number =>
 const isInOpenRoom = ({ activeJid, contacts }: SessionFields): boolean =>
   Boolean(activeJid && findContact(contacts, activeJid)?.mucJoined)
 
-const inOpenChat = ({ jid, activeJid, messages }: SessionFields) =>
-  messages[conversationKey(jid ?? '', activeJid ?? '')]
-
-/** The newest text that can be read was locked until now: its sender still waits for the mark. */
-function hasOpened(now: SessionFields, before: SessionFields): boolean {
-  const [texts, former] = [inOpenChat(now), inOpenChat(before)]
-  if (!texts || !former || texts === former) return false
-  const newest = texts.findLast(({ mine, omemoError }) => !mine && !omemoError)
-  return former.findLast(({ id }) => id === newest?.id)?.omemoError === true
-}
+/** The newest text in the open chat that can be read: it came just now, or was locked until now. */
+const newestText = ({ jid, activeJid, messages }: SessionFields) =>
+  messages[conversationKey(jid ?? '', activeJid ?? '')]?.findLast(({ mine, omemoError }) => !mine && !omemoError)?.id
 
 /** On a phone a group's members take the place of its chat. */
 const isUnderMembers = () => useChatScreen.getState().membersOpen && hasOnePane()
@@ -71,7 +64,7 @@ export function markReadWhileLooking(): void {
     // The archive brings what was missed also into the chat that is before the user's eyes.
     else if (now.contacts !== before.contacts && unreadIn(now) > unreadIn(before)) void look()
     else if (now.contacts !== before.contacts && isInOpenRoom(now) && !isInOpenRoom(before)) void look()
-    else if (now.messages !== before.messages && hasOpened(now, before)) void look()
+    else if (now.messages !== before.messages && newestText(now) !== newestText(before)) void look()
   })
   useShell.subscribe((now, before) => {
     if (now.screen !== before.screen) void look()

@@ -108,10 +108,7 @@ test.each([
 
 test('a text that is taken back while it is unread leaves the count, once; one that was read changes nothing', () => {
   const unread = () => session().totalUnread()
-  const hear = (id: string, ts: number) => {
-    session().addMessage(said(id, boris, { ts }))
-    session().incrementUnread(room)
-  }
+  const hear = (id: string, ts: number) => session().addMessage(said(id, boris, { ts }))
   const takeBack = (id: string) => applyAction(room, parsed(said(`r-${id}`, boris), { retraction: { targetId: id } }))
   session().markRead(room)
   hear('m2', 3)

@@ -39,6 +39,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: Date.parse('2026-05-01T13:00:00Z'), toFake: ['Date', 'setTimeout', 'clearTimeout'] })
   localStorage.clear()
   useChatPrefs.setState(useChatPrefs.getInitialState())
+  useChatPrefs.getState().patch(anna, { since: Date.now() })
   archive = fakeArchive()
   setXmpp(archive.client)
   useSession.getState().reset()
@@ -86,6 +87,7 @@ test('a page changes the store once, and a receipt finds the text above it in th
 test('all that came is unread, also where one run ends and the next begins within a second', async () => {
   archive.messages = [text('known')]
   await catchUpArchive()
+  useSession.getState().markRead(boris)
   const [first, later] = [archive.stampOf(0), archive.stampOf(60)]
   archive.stampOf = (place) => (place === 0 ? first : later)
   archive.messages.push(...Array.from({ length: 1499 }, receipt), text('last of a run'), text('first of the next'))
@@ -228,6 +230,7 @@ test('new texts stand below those that the server has lost', async () => {
 test('what came while one was away counts, also after the clock of the server was set back by an hour', async () => {
   archive.messages = [text('known')]
   await catchUpArchive()
+  useSession.getState().markRead(boris)
   const anHourEarlier = new Date(Date.parse(archive.stampOf(0)) - 3_600_000).toISOString()
   archive.stampOf = () => anHourEarlier
   archive.messages.push(text('new'))

@@ -1,5 +1,4 @@
 import type { Element } from '@xmpp/client-core'
-import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { elText } from '@/core/elements'
 import { conditionOf } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
@@ -51,7 +50,7 @@ import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryInTurn } from '@/xmpp/history/localHistory'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
-import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
+import { readIfViewed } from '@/xmpp/notify/notificationPolicy'
 import { callsWhileAway, encryption, LONGEST_CALL_MS } from '@/xmpp/ports'
 import { encryptedPayload, hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
 import { isStoredCall } from '@/xmpp/receiving/messageElement'
@@ -151,7 +150,7 @@ async function readItem(
 type Shown = Extract<Reading, { kind: 'text' | 'known' }>
 const isShown = (reading: Reading): reading is Shown => reading.kind === 'text' || reading.kind === 'known'
 
-/** Whether it came since the last catch-up, and not live. */
+/** Whether a call came since the last catch-up, and not live. */
 const isNews = (
   { before, readsOn }: Run,
   news: ReadonlySet<string>,
@@ -159,7 +158,7 @@ const isNews = (
 ) => before !== undefined && news.has(archiveId) && (readsOn || ts + SECOND_MS > (before.lastTs ?? 0))
 
 /** Stores one message; an edit or a retraction waits for the end of its page. */
-function takeItem(run: Run, { item, reading }: ReadItem, news: ReadonlySet<string>): ArchivedAction | undefined {
+function takeItem(run: Run, { item, reading }: ReadItem): ArchivedAction | undefined {
   const { account, progress, result } = run
   const { msg, archiveId } = item
   const peer = archivePeerOf(msg, account)
@@ -171,18 +170,12 @@ function takeItem(run: Run, { item, reading }: ReadItem, news: ReadonlySet<strin
   if (!peer) return undefined
   const { mine, omemoError } = reading.msg
   const message = asArchived(reading.msg, archiveId, mine && !omemoError ? 'delivered' : undefined)
-  const session = useSession.getState()
-  const isNew = session.addMessage(message)
+  const isNew = useSession.getState().addMessage(message)
   if (omemoError && hasKeyForThisDevice(msg) && !hasReadableCopy(peer, message)) progress.stopped = true
   else advance(progress, item)
   if (!isNew) return undefined
   result.added += 1
   noteThere(peer, messageIds(message))
-  const unread = isNews(run, news, { archiveId, ts: message.ts })
-  if (unread && countsAsUnread(message, useChatPrefs.getState().get(peer))) {
-    session.incrementUnread(peer)
-    result.unread += 1
-  }
   return undefined
 }
 
@@ -238,10 +231,14 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   for (const item of items)
     page.push(await readItem(run, timedBy(run.clock, archivePeerOf(item.msg, account), item), defer))
   const ringing = callsThatMayRing(items, account)
-  const isIncoming = ({ item, reading }: ReadItem) =>
-    'msg' in reading ? !reading.msg.mine : isStoredCall(item.msg) && !ringing.has(item.archiveId)
-  const incoming = page.filter(isIncoming).map(({ item }) => item.archiveId)
-  const news = noteHeard(account, incoming)
+  const over = items.filter(({ msg, archiveId }) => isStoredCall(msg) && !ringing.has(archiveId))
+  const news = noteHeard(
+    account,
+    over.map(({ archiveId }) => archiveId),
+  )
+  const { totalUnread, activeJid } = useSession.getState()
+  const before = totalUnread()
+  if (activeJid) readIfViewed(activeJid)
   inOneChange(() => {
     const actions: ArchivedAction[] = []
     for (const read of withPlaces(page, run)) {
@@ -251,12 +248,13 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
       if (mark) readMarks.push(mark)
       if (mark || item.msg.attrs.type === 'groupchat' || takePeersReceipt(item.msg, account)) advance(progress, item)
       else {
-        const action = takeItem(run, read, news)
+        const action = takeItem(run, read)
         if (action) actions.push(action)
       }
     }
     for (const action of actions) applyArchivedAction(action)
   })
+  result.unread += Math.max(0, totalUnread() - before)
   for (const replacement of queue) {
     const reading = await replacement()
     owner.check()

@@ -38,6 +38,7 @@ import type { Element } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { ownMessageReceiptState } from '@/xmpp/markers/receiptsAndMarkers'
+import { readIfViewed } from '@/xmpp/notify/notificationPolicy'
 import { encryption, signalMode } from '@/xmpp/ports'
 
 const PAGE_SIZE = 40
@@ -239,6 +240,7 @@ async function storePage(
   const firstPlace = messages[0]?.place ?? before
   const find = (message: ChatMessage) => findSameIdentity(known, message)
   const added = messages.filter((message) => !find(asItself(message, find)))
+  readIfViewed(chat)
   inOneChange(() => {
     useSession.getState().prependMessages(chat, messages)
     for (const action of page.actions) applyArchivedAction(action)

@@ -384,7 +384,6 @@ test('whoever has the nick of somebody who left isn’t taken for the author of 
     message.append(xml('stanza-id', { xmlns: NS.SID, by: room, id: String(n) }))
     await handleChatMessage(message)
   }
-  useSession.getState().incrementUnread(room)
   const unread = useSession.getState().totalUnread()
   const mark = xml('displayed', { xmlns: NS.CHAT_MARKERS, id: 's' })
   await handleChatMessage(replayed('anna', 'read', mark))

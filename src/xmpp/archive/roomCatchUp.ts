@@ -9,9 +9,9 @@ import { log } from '@/core/log/logger'
 import { type ArchiveClock, createArchiveClock } from '@/core/places/archiveClock'
 import { isAnyOpeningAbove, placeByTime } from '@/core/places/messagePlaces'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
-import { serverNow } from '@/core/serverTime'
+import { beforeNow, serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { findSameIdentity, messageIds } from '@/core/session/messageIndex'
+import { messageIds } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { assignedId, findReplayed } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
@@ -24,7 +24,6 @@ import { sendLostInRoom } from '@/xmpp/archive/lostTexts'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
-import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
 import { getDelayStamp, messageStableId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
@@ -76,9 +75,6 @@ const withAbsentAuthors = perAccount(() => new Set<string>())
 /** By room: how many messages came while the keys weren't loaded. A catch-up during which one came must be repeated. */
 const untried = perAccount(() => new Map<string, number>())
 
-/** By room: the newest activity known before it was joined. Everything up to there is counted already. */
-const countedUntil = perAccount(() => new Map<string, number>())
-
 /** Gives messages of the same second times of their own, since some may be read and others not. */
 const replayClocks = perAccount(() => new Map<string, ArchiveClock>())
 
@@ -89,13 +85,12 @@ export function expectRoomHistory(room: string): void {
   replayClocks().set(room, createArchiveClock())
   replayedTo().delete(room)
   withAbsentAuthors().delete(room)
-  const gapWasClosed = complete.delete(room)
-  if (gapWasClosed || !countedUntil().has(room)) countedUntil().set(room, useChatPrefs.getState().get(room).lastTs ?? 0)
+  complete.delete(room)
+  const { get, patch } = useChatPrefs.getState()
+  const { since, lastTs } = get(room)
+  // The past of a room that is new to this device is no news.
+  if (since === undefined && lastTs === undefined && !newestKnown(room)) patch(room, { since: beforeNow() })
 }
-
-/** Whether a replayed or archived message is new to the user. */
-export const isMissedInRoom = (room: string, message: ChatMessage): boolean =>
-  message.ts > (countedUntil().get(room) ?? 0) && countsAsUnread(message, useChatPrefs.getState().get(room))
 
 const archiveIdOf = (message: Element) => stanzaIdsOf(message)[0]?.id
 
@@ -183,9 +178,6 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   if (!client || !encryption.isReady() || isComplete(room)) return
   const known = newestKnown(room)
   const untriedBefore = untried().get(room)
-  // In a room that is new to this device, the past doesn't count as unread. A short visit may have ended before its
-  // sync point was stored.
-  const wasHere = Boolean(known ?? countedUntil().get(room))
   let beforeId: string | undefined
   let beforePlace: number | undefined
   let newest: string | undefined
@@ -211,9 +203,6 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
     for (let pages = 1; ; pages++) {
       const page = await fetchMamHistory(room, { group: true, beforeId, beforePlace, keepCursor: true })
       newest ??= page.lastId
-      const isGone = (message: ChatMessage) => findSameIdentity(messagesWith(room), message)?.retracted
-      for (const message of page.added)
-        if (wasHere && isMissedInRoom(room, message) && !isGone(message)) useSession.getState().incrementUnread(room)
       for (const id of [...page.archiveIds, ...page.messages.flatMap(messageIds)]) read.add(id)
       beforePlace = page.firstPlace ?? beforePlace
       if (known && page.archiveIds.includes(known)) break

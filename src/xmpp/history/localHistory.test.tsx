@@ -255,7 +255,7 @@ test('strangers who wrote before the start are in the chat list again; rooms com
   const prefs = { state: { byJid: { [olga]: { unread: 2 } } }, version: 0 }
   localStorage.setItem('tremzorchat-chat-prefs', JSON.stringify(prefs))
   fakeShell({
-    [chat]: [message('a', 1)],
+    [chat]: [message('0', 1), message('a', 2)],
     [`${me}|${room}`]: [message('r', 1, { from: room, mucNick: 'Пётр', encrypted: true })],
   })
   const { history, session } = await started()
@@ -268,7 +268,8 @@ test('without a line the stored groups are listed, with their unread counts', as
   const room = 'sea@groups.a.test'
   const prefs = { state: { byJid: { [room]: { unread: 2 } } }, version: 0 }
   localStorage.setItem('tremzorchat-chat-prefs', JSON.stringify(prefs))
-  fakeShell({ [`${me}|${room}`]: [message('r', 1, { from: room, mucNick: 'Пётр', encrypted: true })] })
+  const said = ['q', 'r'].map((id, ts) => message(id, ts + 1, { from: room, mucNick: 'Пётр', encrypted: true }))
+  fakeShell({ [`${me}|${room}`]: said })
   const { history, session } = await started()
   await settle()
   history.listStoredGroups()
@@ -354,5 +355,5 @@ test('without a store of the shell missed calls alone come back, at their time, 
   await settle(10)
   expect(Object.values(third.session().messages).flat()).toMatchObject([{ id: 'two' }])
   third.session().setContacts([{ jid: olga, name: 'Ольга' }])
-  expect(third.session().contacts).toMatchObject([{ lastTs: 3, unread: 0 }])
+  expect(third.session().contacts).toMatchObject([{ lastTs: 3 }])
 })

@@ -2,7 +2,7 @@ import { contactOf, isRoomJid } from '@/core/session/contactOf'
 import { signal } from '@/core/signal'
 import { wait } from '@/core/wait'
 import { errorText } from '@/core/errorText'
-import { bareJid, isCabinRoom } from '@/core/jid'
+import { bareJid, isCabinRoom, peerOfKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { nextTask } from '@/core/nextTask'
 import { platformBridge } from '@/core/platform/bridgeTypes'
@@ -13,6 +13,7 @@ import { PLACE_STEP, placeOf } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { useSession } from '@/core/session/sessionStore'
 import { noteWritten } from '@/core/session/noteWritten'
+import { countAllTexts, storeTexts } from '@/core/session/unread'
 import { keepCalls, readCalls } from '@/xmpp/history/callRecords'
 import { rememberChats, rememberedChats } from '@/xmpp/history/rememberedChats'
 import { lastSent } from '@/xmpp/history/sentTexts'
@@ -46,10 +47,6 @@ const storable = (messages: readonly ChatMessage[]): ChatMessage[] =>
 
 const sameRecords = (a: readonly ChatMessage[], b: readonly ChatMessage[]): boolean =>
   a.length === b.length && a.every((message, place) => message === b[place])
-
-/** The chat's other person; in the chat with oneself, the account. */
-const peerOf = (account: string, chatKey: string): string =>
-  chatKey.split('|').find((party) => party !== account) ?? account
 
 // Writing
 
@@ -179,29 +176,22 @@ function settled(message: ChatMessage, sent: ReadonlyMap<string, number>): ChatM
 function takeStoredChats(owner: string, stored: Chats) {
   const { messages } = useSession.getState()
   const mayHeal = SHELLS_WITH_HISTORY.includes(platformBridge()?.platform)
-  const merged = { ...messages }
+  const merged: Record<string, ChatMessage[]> = {}
   const sent = lastSent(owner)
-  let changed = false
   for (const [chatKey, all] of Object.entries(stored)) {
-    const list = withoutDeletedLately(owner, peerOf(owner, chatKey), all)
+    const list = withoutDeletedLately(owner, peerOfKey(owner, chatKey), all)
     if (!list.length) continue
-    if (list.some(({ mine }) => mine)) noteWritten(peerOf(owner, chatKey), false)
+    if (list.some(({ mine }) => mine)) noteWritten(peerOfKey(owner, chatKey), false)
     const current = messages[chatKey] ?? []
     if (mayHeal && current.length) rememberStoredCopies(owner, chatKey, list)
     const next = mergeChatLists(
       current,
       list.map((message) => settled(message, sent)),
     )
-    if (next === current) continue
-    merged[chatKey] = next
-    changed = true
+    if (next !== current) merged[chatKey] = next
   }
-  if (changed) {
-    useSession.setState({ messages: merged })
-    // Shows the last message in the list of chats.
-    useSession.getState().setContacts(useSession.getState().contacts)
-  }
-  for (const [chatKey, list] of Object.entries(merged))
+  storeTexts(useSession.setState, useSession.getState, merged)
+  for (const [chatKey, list] of Object.entries({ ...messages, ...merged }))
     if (list.length && isChatOf(owner, chatKey) && !sameRecords(storable(list), stored[chatKey] ?? []))
       scheduleChatHistorySave(owner, chatKey)
 }
@@ -226,6 +216,7 @@ async function loadLocalHistory(owner: string) {
   const stored = await readUntilLoaded(owner, load)
   if (!stored || !isCurrent(owner, load)) return
   for (const chatKey of removedWhileLoading) deleteStoredChat(owner, chatKey)
+  countAllTexts()
   takeStoredChats(owner, withoutRemoved(stored))
   const lists = Object.values(stored).filter((list) => list.length > 0)
   log.info('history', 'local bulk load', {
@@ -254,7 +245,8 @@ function syncLocalHistory() {
   if (!owner) return
   const removed = Object.keys(before).filter((chatKey) => !Object.hasOwn(messages, chatKey))
   if (!platformBridge()?.historyPut) {
-    const people = (chatKeys: string[]) => chatKeys.map((key) => peerOf(owner, key)).filter((peer) => !isRoomJid(peer))
+    const people = (chatKeys: string[]) =>
+      chatKeys.map((key) => peerOfKey(owner, key)).filter((peer) => !isRoomJid(peer))
     const begun = Object.keys(messages).filter((chatKey) => !Object.hasOwn(before, chatKey))
     rememberChats(owner, people(begun), people(removed))
     keepCalls(owner, before, messages)
@@ -312,7 +304,7 @@ export function listStoredChats(): void {
   const account = bareJid(jid)
   if (!account) return
   for (const [chatKey, list] of Object.entries(messages)) {
-    const peer = peerOf(account, chatKey)
+    const peer = peerOfKey(account, chatKey)
     const last = list.at(-1)
     if (!last || !isChatOf(account, chatKey) || isRoomJid(peer)) continue
     if (!contactOf(peer)) touchContact(peer, messagePreviewText(last), last.ts)
@@ -327,7 +319,7 @@ export function listStoredGroups(): void {
   const { jid, messages, touchContact } = useSession.getState()
   const account = bareJid(jid)
   for (const [chatKey, list] of Object.entries(messages)) {
-    const room = peerOf(account, chatKey)
+    const room = peerOfKey(account, chatKey)
     const last = list.at(-1)
     if (!account || !last || !isChatOf(account, chatKey) || !isRoomJid(room) || isCabinRoom(room)) continue
     if (contactOf(room)) continue
@@ -359,7 +351,7 @@ export async function exportAllHistory(): Promise<{ chats: Record<string, ChatMe
 export function importHistory(chats: Chats): { added: number; replaced: number } {
   const { jid, messages, touchContact, allowChatBack } = useSession.getState()
   const account = bareJid(jid)
-  const merged = { ...messages }
+  const merged: Record<string, ChatMessage[]> = {}
   const imported: string[] = []
   let added = 0
   let replaced = 0
@@ -367,7 +359,7 @@ export function importHistory(chats: Chats): { added: number; replaced: number }
     const list = storable(readMessages(conversation))
     if (!list.length || (account && !isChatOf(account, chatKey))) continue
     imported.push(chatKey)
-    const peer = peerOf(account, chatKey)
+    const peer = peerOfKey(account, chatKey)
     forgetDeleted(account, peer, list)
     allowChatBack(peer)
     if (list.some(({ mine }) => mine)) noteWritten(peer, false)
@@ -378,10 +370,10 @@ export function importHistory(chats: Chats): { added: number; replaced: number }
     added += Math.max(0, next.length - current.length)
     replaced++
   }
-  if (replaced) useSession.setState({ messages: merged })
+  storeTexts(useSession.setState, useSession.getState, merged)
   for (const chatKey of imported) {
     const peer = chatKey.split('|').find((party) => party !== account)
-    const last = merged[chatKey]?.at(-1)
+    const last = useSession.getState().messages[chatKey]?.at(-1)
     if (!peer || !last) continue
     // Nobody enters a group again by himself that the user has left: its chat offers that.
     if (isRoomJid(peer) && !isCabinRoom(peer) && !contactOf(peer))

@@ -5,12 +5,15 @@ import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { isRoomJid } from '@/core/session/contactOf'
+import { compareMessages } from '@/core/session/messageOrder'
+import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { findStoredMessage } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
 import { onLocalHistoryReady } from '@/xmpp/history/localHistory'
-import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 
 const NODE = NS.MDS_DISPLAYED
 const NS_EVENT = 'http://jabber.org/protocol/pubsub#event'
@@ -76,8 +79,7 @@ export async function publishDisplayedMds(jid: string, stanzaId: string, { group
 /** Another device has read the chat up to that message: marks it read here too, or once the message is loaded. */
 export function applyMdsDisplayed(chat: string, stanzaId: string): void {
   if (useSession.getState().markReadUpTo(chat, stanzaId)) {
-    pendingMarks().delete(chat)
-    refreshAppBadge()
+    if (pendingMarks().get(chat) === stanzaId) pendingMarks().delete(chat)
     log.info('mam', 'MDS применён', { chat })
   } else {
     pendingMarks().set(chat, stanzaId)
@@ -86,12 +88,20 @@ export function applyMdsDisplayed(chat: string, stanzaId: string): void {
 }
 
 export function applyPendingMds(): void {
-  for (const [chat, stanzaId] of pendingMarks()) applyMdsDisplayed(chat, stanzaId)
+  for (const chat of pendingMarks().keys()) applyPendingMdsOf(chat)
 }
 
 export function applyPendingMdsOf(chat: string): void {
-  const stanzaId = pendingMarks().get(chat)
-  if (stanzaId) applyMdsDisplayed(chat, stanzaId)
+  const mark = pendingMarks().get(chat)
+  if (!mark) return
+  applyMdsDisplayed(chat, mark)
+  // Whoever looked at the chat before that text was here has published an older mark over it.
+  const [further, published] = [mark, publishedMark(chat) ?? ''].map((id) => findStoredMessage(chat, id))
+  if (!further || !published || compareMessages(further, published) <= 0) return
+  const group = isRoomJid(chat)
+  void publishDisplayedMds(chat, assignedId(further, group ? chat : bareJid(useSession.getState().jid)) ?? '', {
+    group,
+  })
 }
 
 /** At each sign-in, once the account's stored chats are there. */

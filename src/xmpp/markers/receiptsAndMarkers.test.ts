@@ -26,7 +26,6 @@ const unread = () => findContact(useSession.getState().contacts, BORIS)?.unread
 const comes = (n: number) => {
   const message = { id: `m${n}`, from: BORIS, to: ANNA, body: `${n}`, mine: false, ts: 1000 * n }
   useSession.getState().addMessage(message)
-  useSession.getState().incrementUnread(BORIS)
 }
 /** The user's phone says how far he has read. */
 const readOnPhone = (id: string) =>

@@ -14,7 +14,6 @@ import { findStoredMessage } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { applyMdsDisplayed } from '@/xmpp/markers/displayedSync'
-import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import {
   getDelayStamp,
@@ -83,7 +82,6 @@ export async function markChatDisplayed(
 function markReadElsewhere(chat: string, upToId: string, { toldAgain = false } = {}): void {
   if (toldAgain) useSession.getState().markReadUpTo(chat, upToId)
   else applyMdsDisplayed(chat, upToId)
-  refreshAppBadge()
   log.debug('msg', 'прочитано на другом устройстве', { chat })
 }
 

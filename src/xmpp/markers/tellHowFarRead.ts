@@ -4,6 +4,7 @@ import { bareJid, conversationKey } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
+import { compareMessages } from '@/core/session/messageOrder'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
@@ -19,6 +20,8 @@ interface ReadMark {
   id: string
   /** The same in the archive, as the user's own devices know it. */
   stanzaId?: string
+  /** How far the own devices were known to have read by then. */
+  published?: string
 }
 
 type Marks = Record<string, ReadMark>
@@ -60,7 +63,8 @@ export async function tellRead(chat: string, mark: ReadMark): Promise<void> {
   const isHeard = await Promise.race([told, wait(ANSWER_MS).then(() => false)])
   if (!sameAccount()) return
   const { [chat]: before, ...others } = untold(account)
-  if (!isHeard && !isSame(before, mark)) keep(account, { ...others, [chat]: mark })
+  if (!isHeard && !isSame(before, mark))
+    keep(account, { ...others, [chat]: { ...mark, published: publishedMark(chat) } })
   if (!(await told) || !sameAccount()) return
   const last = untold(account)[chat]
   if (last === before || isSame(last, mark)) forget(account, chat)
@@ -93,10 +97,11 @@ export function tellHowFarRead(chat: string): void {
 export function tellWhatWasRead(): void {
   const account = bareJid(useSession.getState().jid)
   for (const [chat, mark] of Object.entries(untold(account))) {
-    const further = findStoredMessage(chat, publishedMark(chat) ?? '')
+    const published = publishedMark(chat) ?? ''
+    const theirs = findStoredMessage(chat, published)
     const ours = findStoredMessage(chat, mark.id)
-    if (further && ours && further.ts > ours.ts) {
-      forget(account, chat)
-    } else void tellRead(chat, mark)
+    if (theirs && ours && compareMessages(theirs, ours) > 0) forget(account, chat)
+    // One that isn't here yet is newer: ours must not take its place.
+    else if (theirs || !published || published === mark.published) void tellRead(chat, mark)
   }
 }

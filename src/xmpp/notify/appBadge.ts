@@ -1,5 +1,4 @@
 import { appConfig } from '@/core/config'
-import { useSession } from '@/core/session/sessionStore'
 
 interface BadgeNavigator {
   setAppBadge?(count: number): Promise<void>
@@ -15,5 +14,3 @@ export function setAppBadge(count: number): void {
   const title = count > 0 ? `(${count > 99 ? '99+' : count}) ${appConfig.appName}` : appConfig.appName
   if (document.title !== title) document.title = title
 }
-
-export const refreshAppBadge = (): void => setAppBadge(useSession.getState().totalUnread())

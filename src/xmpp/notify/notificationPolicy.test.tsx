@@ -31,6 +31,8 @@ test('what the system shows of an account’s messages goes with the account', a
     { jid: 'masha@kavinta.test', name: 'Маша' },
   ])
   const text = { body: 'Код 4711', mine: false, fromArchive: false, inserted: true }
+  const said = { id: 'm', to: 'anna@kavinta.test', body: text.body, ts: 1, mine: false }
+  for (const from of ['boris@kavinta.test', 'masha@kavinta.test']) useSession.getState().addMessage({ ...said, from })
   await onIncomingMessage({ ...text, peerJid: 'boris@kavinta.test' })
   await onIncomingMessage({ ...text, peerJid: 'masha@kavinta.test' })
   expect([...shown]).toEqual(['Борис: Код 4711', 'Маша: Код 4711'])

@@ -12,7 +12,6 @@ import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { androidNotifications, isScreenShown, openNotifiedChat } from '@/xmpp/ports'
-import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { isChatOnScreen, isChatVisible } from '@/xmpp/notify/chatVisibility'
 import {
   flashWindow,
@@ -106,23 +105,24 @@ function notifyOnAndroid(peer: string, message: IncomingMessage): void {
   androidNotifications.incoming({ from: peer, fromName: words.title, body: words.body }).catch(() => {})
 }
 
-/** What an incoming message does besides entering its chat: unread count, badge, sound, notification. */
+/** Texts are coming into the chat. Whoever looks at it has read them, and sees no number flash up. */
+export function readIfViewed(peer: string): void {
+  const { holdUnread, markRead } = useSession.getState()
+  const countAgain = holdUnread(peer)
+  void isViewing(peer)
+    .then((viewing) => viewing && markRead(peer))
+    .finally(countAgain)
+}
+
+/** What an incoming message does besides entering its chat: sound and notification. */
 export async function onIncomingMessage(message: IncomingMessage): Promise<void> {
   const peer = bareJid(message.peerJid)
-  const session = useSession.getState()
   notifyOnAndroid(peer, message)
   const action = incomingAction(message)
-  if (action === 'ignore') return
-  if (action === 'read') {
-    session.markRead(peer) // answered on another device
-    refreshAppBadge()
-    return
-  }
+  if (action !== 'alert') return
   if (!message.body || isOmemoNotice(message.body)) return
   const viewing = await isViewing(peer)
   if (viewing === undefined) return
-  if (!viewing) session.incrementUnread(peer)
-  refreshAppBadge()
 
   const prefs = useChatPrefs.getState()
   if (prefs.isMuted(peer)) {
@@ -175,6 +175,5 @@ export function closeReadNotices(now: readonly Contact[], before: readonly Conta
 export function onChatOpened(peer: string): void {
   useSession.getState().markRead(peer)
   closeChatNotice(peer)
-  refreshAppBadge()
   flashWindow(false)
 }

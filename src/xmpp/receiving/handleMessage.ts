@@ -1,4 +1,5 @@
 import type { Element } from '@xmpp/client-core'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { childElements, elText } from '@/core/elements'
 import { MAX_SUBJECT_LENGTH, withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid, jidResource } from '@/core/jid'
@@ -17,17 +18,15 @@ import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { applyAction, applyModeration, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
 import { noteThere, reactOnceThere } from '@/xmpp/actions/recentChanges'
-import { noteHeard } from '@/xmpp/archive/heardMessages'
-import { isMissedInRoom, noteRoomMessageKept, noteRoomReplay, placeOfReplay } from '@/xmpp/archive/roomCatchUp'
+import { noteRoomMessageKept, noteRoomReplay, placeOfReplay } from '@/xmpp/archive/roomCatchUp'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMdsOf } from '@/xmpp/markers/displayedSync'
 import { handleReceiptOrMarker, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
 import { tellRead } from '@/xmpp/markers/tellHowFarRead'
-import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { isWindowFocused } from '@/xmpp/notify/desktopNotification'
-import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
+import { countsAsUnread, onIncomingMessage, readIfViewed } from '@/xmpp/notify/notificationPolicy'
 import { androidNotifications, control, recovery } from '@/xmpp/ports'
 import { extractChatState } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
@@ -117,13 +116,6 @@ async function answerAndNotify(
 ): Promise<void> {
   const group = isRoom(contactOf(peer))
   const { mine, body, mediaKind, fileName, omemoError } = message
-  if (inserted && roomHistory && isMissedInRoom(peer, message)) {
-    const seen = isChatOnScreen(session().jid, peer, session().activeJid) && (await isWindowFocused())
-    if (!seen) {
-      session().incrementUnread(peer)
-      refreshAppBadge()
-    }
-  }
   if (!mine && parsed.wantsReceipt && parsed.stanzaId && !group)
     void sendDeliveryReceipt(parsed.fullFrom || peer, parsed.stanzaId)
   if (!mine) await tellDisplayed(message, parsed, peer, group)
@@ -160,6 +152,12 @@ function handleOtherTraffic(message: Element, me: string, carbonSent: boolean, s
   if (!hasReactions(message)) return false
   applyReactions(message, me, carbonSent)
   return true
+}
+
+/** Whether a text that a room repeats came after all that was known of it. */
+function isNews(room: string, message: ChatMessage): boolean {
+  const entry = useChatPrefs.getState().get(room)
+  return message.ts > (entry.lastTs ?? 0) && countsAsUnread(message, entry)
 }
 
 function placeOfLive(chat: string, deferredSince: number | undefined): number {
@@ -227,7 +225,7 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
     setTimeout(() => void isKnownOnceLoaded(peer).then((known) => known && recovery.request(peer, parsed.msg.id)))
 
   const roomHistory =
-    replayedAt !== undefined && (serverNow() - replayedAt > ROOM_HISTORY_MS || !isMissedInRoom(peer, parsed.msg))
+    replayedAt !== undefined && (serverNow() - replayedAt > ROOM_HISTORY_MS || !isNews(peer, parsed.msg))
   const ts = parsed.msg.ts === arrivedAt ? timeOfNew(peer, arrivedAt) : parsed.msg.ts
   const dated = { ...parsed.msg, ts, ...(roomHistory && { fromArchive: true as const }) }
   const placed = placedOnce(dated, place, messagesWith(peer))
@@ -245,10 +243,10 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
     omemoError: msg.omemoError,
     group,
   })
+  if (!msg.mine) readIfViewed(peer)
   const inserted = session().addMessage(msg)
   if (inserted) noteThere(peer, messageIds(msg))
   if (group) noteRoomMessageKept(message, place)
-  else if (!msg.mine) noteHeard(me, [assignedId(msg, me) ?? ''])
   // A known name or kind stays: a message doesn't tell it any better.
   const known = contactOf(peer)
   ensureContact(peer, group && !known?.kind ? { kind: 'group' } : undefined)

@@ -88,12 +88,12 @@ test('a film whose upload outlives the connection goes over the next one, unless
 })
 
 test('what came in during an upload stays unread until the chat is looked at', async () => {
-  const { setActive, incrementUnread } = useSession.getState()
+  const { setActive, addMessage } = useSession.getState()
   const unread = () => useSession.getState().contacts.find(({ jid }) => jid === boris)?.unread
   setActive(boris)
   duringUpload = () => {
     setActive(null)
-    incrementUnread(boris)
+    addMessage({ id: 'came', from: boris, to: anna, body: 'Ну что?', ts: Date.now(), mine: false })
   }
   await sendFileMessage(boris, new Blob(['x']) as LeavingFile)
   expect(unread()).toBe(1)

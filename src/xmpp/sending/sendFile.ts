@@ -10,7 +10,6 @@ import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { xml } from '@/xmpp/client/createXmppClient'
-import { refreshAppBadge } from '@/xmpp/notify/appBadge'
 import { ConnectionChanged, KeysNotSaved } from '@/xmpp/outbox/outboxErrors'
 import type { ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { attachments, encryption, type EncryptOptions, signalMode } from '@/xmpp/ports'
@@ -185,5 +184,4 @@ export async function sendFileMessage(
     })
   }
   markReadIfOnScreen(peer) // an upload takes a while, and a forwarded file goes to a chat that isn't open
-  refreshAppBadge()
 }

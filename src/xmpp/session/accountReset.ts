@@ -3,7 +3,9 @@ import { forgetAccountValues } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { log } from '@/core/log/logger'
 import { bareJid } from '@/core/jid'
+import { beforeNow } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
+import { loadArchiveSyncPoint } from '@/xmpp/archive/syncPoint'
 import { setLocalJid } from '@/xmpp/client/sessionRuntime'
 import { hangUpSilently, leaveCabinCall, link, stopCabinScreenShare } from '@/xmpp/ports'
 
@@ -15,7 +17,11 @@ export const getStoreAccount = (): string | null => storeAccount
 /** Called before the account is shown, so that its unread counts come with it. */
 export function noteStoreAccount(jid: string): void {
   storeAccount = bareJid(jid)
-  useChatPrefs.getState().readAs(storeAccount)
+  const { readAs, get, patch } = useChatPrefs.getState()
+  readAs(storeAccount)
+  // Earlier versions didn't note it: they had dealt with all up to there.
+  if (get(storeAccount).since === undefined)
+    patch(storeAccount, { since: loadArchiveSyncPoint(storeAccount).lastTs ?? beforeNow() })
 }
 
 /** Clears everything that is bound to the account. */

@@ -1,0 +1,134 @@
+import { beforeEach, expect, test } from 'vitest'
+import { forgetAccountValues } from '@/core/account/perAccount'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { makeId } from '@/core/ids'
+import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
+import { countAllTexts } from '@/core/session/unread'
+
+const [anna, boris] = ['anna@a.test', 'boris@a.test']
+const session = () => useSession.getState()
+const row = () => session().contacts.find(({ jid }) => jid === boris)
+const kept = () => useChatPrefs.getState().get(boris)
+
+const his = (n: number, fields: Partial<ChatMessage> = {}): ChatMessage => ({
+  id: `b${n}`,
+  from: boris,
+  to: anna,
+  body: `${n}`,
+  ts: n * 1000,
+  place: n * 1000,
+  mine: false,
+  stanzaIds: [{ by: anna, id: `entry ${n}` }],
+  ...fields,
+})
+const hers = (n: number, id = makeId('m')) => his(n, { id, from: anna, to: boris, mine: true, stanzaIds: undefined })
+const come = (...messages: ChatMessage[]) => session().prependMessages(boris, messages)
+
+/** What the list tells after the program started anew. */
+function restart(): void {
+  session().reset()
+  forgetAccountValues()
+  session().setOnline(`${anna}/pc`)
+  session().setContacts([{ jid: boris, name: 'Борис' }])
+}
+
+beforeEach(() => {
+  localStorage.clear()
+  useChatPrefs.setState({ byJid: {} })
+  restart()
+})
+
+test('an own text that waited for the line hides nothing that was written before it', () => {
+  come(his(1))
+  session().markRead(boris)
+  come(hers(5))
+  session().markRead(boris)
+  come(his(2), his(3))
+  expect(row()).toMatchObject({ unread: 2, lastPreview: 'Вы: 5' })
+})
+
+test('only an answer from a program that may not tell how far it has read makes read what stood before it', () => {
+  come(his(1), his(2), hers(3), his(4))
+  expect(row()?.unread).toBe(3)
+  come(hers(5, 'another-program'), his(6))
+  expect(row()?.unread).toBe(1)
+})
+
+test('a page without the texts goes by the number that it kept, and counts nothing twice', () => {
+  come(his(1))
+  session().markRead(boris)
+  come(his(2), his(3), his(4))
+  restart()
+  expect(row()?.unread).toBe(3)
+  come(his(4), his(5)) // the archive repeats what came since it was last read
+  expect(row()?.unread).toBe(4)
+  come(his(1), his(2), his(3, { retracted: true }))
+  expect(row()?.unread).toBe(3)
+})
+
+test('a page that has read the archive to its beginning counts the texts alone', () => {
+  come(his(1), his(2))
+  restart()
+  come(his(1, { retracted: true }), his(2), his(3))
+  session().setMamMeta(boris, { mamComplete: true })
+  expect(row()?.unread).toBe(2)
+})
+
+test('a look into a chat whose texts aren’t here yet reads no more than its row tells', () => {
+  come(his(1), his(2))
+  restart()
+  session().markRead(boris)
+  expect(row()?.unread).toBe(0)
+  come(his(1), his(2), his(3))
+  expect(row()?.unread).toBe(1)
+})
+
+test('what another device has read ends the kept number, also before the text is here', () => {
+  come(his(1), his(2))
+  restart()
+  expect([session().markReadUpTo(boris, 'entry 3'), row()?.unread]).toEqual([false, 2])
+  expect([session().markReadUpTo(boris, 'entry 2'), row()?.unread]).toEqual([true, 0])
+})
+
+test('where the texts are stored, they alone count: the number may be older than a crash', () => {
+  come(his(1))
+  session().markRead(boris)
+  const before = useChatPrefs.getState().byJid
+  come(his(2), his(3))
+  useChatPrefs.setState({ byJid: before }) // local storage has forgotten its last moments
+  restart()
+  countAllTexts()
+  come(his(1), his(2), his(3))
+  expect(row()?.unread).toBe(2)
+})
+
+test('the past of an account that is new to the device is no news', () => {
+  useChatPrefs.getState().patch(anna, { since: 2000 })
+  come(his(1), his(2), his(3))
+  expect(row()?.unread).toBe(1)
+})
+
+test.each([0, 2])('earlier versions kept only a number where nobody had read: %i', (unread) => {
+  useChatPrefs.setState({ byJid: { [boris]: { unread, lastTs: 3000 } } })
+  countAllTexts()
+  come(his(1), his(2), his(3), his(4))
+  expect(row()?.unread).toBe(unread + 1)
+})
+
+test('a number that is held may fall, and rises once it is decided that nobody looks', () => {
+  come(his(1))
+  const decide = session().holdUnread(boris)
+  come(his(2))
+  expect([row()?.unread, kept().unread]).toEqual([1, 2])
+  decide()
+  expect(row()?.unread).toBe(2)
+})
+
+test('the row tells the last text, also when a later one was deleted here and an older one comes', () => {
+  come(his(9))
+  session().deleteMessageLocal(boris, his(9))
+  expect(row()).toMatchObject({ lastPreview: '', unread: 0 })
+  come(his(5))
+  expect(row()).toMatchObject({ lastPreview: '5', lastTs: 5000 })
+})
