@@ -13,8 +13,9 @@ import { beforeNow, serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIds } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
-import { assignedId, findReplayed } from '@/core/session/sameMessage'
+import { assignedId, findReplayed, isAssigned } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { setFields } from '@/core/setFields'
 import { readItem, writeItem } from '@/core/storedItem'
 import { messagesWith } from '@/core/session/storedMessages'
 import { queryArchive } from '@/xmpp/archive/archiveQuery'
@@ -29,63 +30,74 @@ import { getDelayStamp, messageStableId, stanzaIdsOf } from '@/xmpp/receiving/me
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 
-/**
- * Page limit for a room of which nothing is here. A gap has none, however long it is: scrolling up wouldn't fill one
- * that is left in the middle.
- */
+/** So many are read at once where nothing here tells how far to go. Scrolling up brings the rest. */
 const FIRST_PAGES = 25
-/** Some 40 texts with their read marks. Behind a longer gap it is worth asking whether the archive still has its end. */
-const LONG_GAP_PAGES = 5
 const SAVE_DELAY_MS = 10_000
+
+/** What is known of a room's archive since the program began. */
+interface RoomState {
+  /**
+   * The connection over which nothing is missing since the room was joined. Over the next one, a room goes on sending to
+   * the same address before it is joined again, and leaves out what fell between.
+   */
+  completeOver?: XmppClient | null
+  /** A sync point that isn't saved yet. */
+  unsaved?: string
+  /** How many messages came while the keys weren't loaded. A run during which one came must be repeated. */
+  untried: number
+  /** What the room repeats after the last join. */
+  replay: Replay
+  /** A run that was interrupted. On a slow line that breaks often, none would ever come to the end of a long gap. */
+  interrupted?: Run
+}
+
+interface Replay {
+  /** Gives messages of the same second times of their own, since some may be read and others not. */
+  clock: ArchiveClock
+  /** The place of the last message. */
+  place: number
+  /** It has a message by somebody who has left: only the archive names its author. */
+  hasAbsentAuthor: boolean
+}
+
+const startReplay = (): Replay => ({ clock: createArchiveClock(), place: 0, hasAbsentAuthor: false })
+
+const states = perAccount(() => new Map<string, RoomState>())
+
+function stateOf(room: string): RoomState {
+  const state = states().get(room) ?? { untried: 0, replay: startReplay() }
+  states().set(room, state)
+  return state
+}
+
+const isComplete = (room: string) => stateOf(room).completeOver === getXmpp()
 
 /** Key of a room's sync point: the archive id up to which this device has everything. */
 const storageKey = (room: string) => `tremzorchat-room-sync:${bareJid(useSession.getState().jid)}:${room}`
 
-/** Sync points that aren't saved yet, by storage key. */
-const unsaved = new Map<string, string>()
+const newestKnown = (room: string) => stateOf(room).unsaved ?? readItem(storageKey(room))
+
 let saveTimer: ReturnType<typeof setTimeout> | undefined
 
-const newestKnown = (room: string) => unsaved.get(storageKey(room)) ?? readItem(storageKey(room))
-
 function setNewestKnown(room: string, archiveId: string): void {
-  unsaved.set(storageKey(room), archiveId)
+  stateOf(room).unsaved = archiveId
   saveTimer ??= setTimeout(() => void saveNewestKnown(), SAVE_DELAY_MS)
 }
 
 /** Messages before a sync point aren't read again: the shell must store them first, or a crash would leave a gap. */
 async function saveNewestKnown(): Promise<void> {
   saveTimer = undefined
-  const saving = [...unsaved]
+  const saving = [...states()].map(([room, state]) => ({ key: storageKey(room), state, archiveId: state.unsaved }))
   if (!(await flushLocalHistoryNow())) return
-  for (const [key, archiveId] of saving) {
+  for (const { key, state, archiveId } of saving) {
+    if (archiveId === undefined) continue
     if (!writeItem(key, archiveId)) keepItemAnyway(key, archiveId)
-    if (unsaved.get(key) === archiveId) unsaved.delete(key)
+    if (state.unsaved === archiveId) state.unsaved = undefined
   }
 }
 
-/**
- * Rooms without a gap since they were joined, with the connection for which that holds. Over the next connection, a
- * room goes on sending to the same address before it is joined again, and leaves out what fell between.
- */
-const complete = new Map<string, XmppClient | null>()
-const isComplete = (room: string) => complete.get(room) === getXmpp()
-/** Rooms whose replay has a message by somebody who has left: only their archive names its author. */
-const withAbsentAuthors = perAccount(() => new Set<string>())
-
-/** By room: how many messages came while the keys weren't loaded. A catch-up during which one came must be repeated. */
-const untried = perAccount(() => new Map<string, number>())
-
-/** Gives messages of the same second times of their own, since some may be read and others not. */
-const replayClocks = perAccount(() => new Map<string, ArchiveClock>())
-
-/** By room: the place of the last message that it replayed. */
-const replayedTo = perAccount(() => new Map<string, number>())
-
 export function expectRoomHistory(room: string): void {
-  replayClocks().set(room, createArchiveClock())
-  replayedTo().delete(room)
-  withAbsentAuthors().delete(room)
-  complete.delete(room)
+  setFields(stateOf(room), { replay: startReplay(), completeOver: undefined })
   const { get, patch } = useChatPrefs.getState()
   const { since, lastTs } = get(room)
   // The past of a room that is new to this device is no news.
@@ -103,11 +115,13 @@ export function noteRoomReplay(message: Element): number | undefined {
   const room = bareJid(message.attrs.from)
   const stamp = getDelayStamp(message, room)
   if (stamp === undefined) return undefined
+  const state = stateOf(room)
+  const { replay } = state
   const isText = isOmemoMessage(message) || elText(message.getChild('body')) !== ''
-  if (isText && !groupAuthorOf(message)) withAbsentAuthors().add(room)
-  if (withAbsentAuthors().has(room)) complete.delete(room)
-  else if (archiveIdOf(message) === newestKnown(room) && stamp <= serverNow()) complete.set(room, getXmpp())
-  return replayClocks().get(room)?.(room, messageStableId(message), stamp) ?? stamp
+  if (isText && !groupAuthorOf(message)) replay.hasAbsentAuthor = true
+  if (replay.hasAbsentAuthor) state.completeOver = undefined
+  else if (archiveIdOf(message) === newestKnown(room) && stamp <= serverNow()) state.completeOver = getXmpp()
+  return replay.clock(room, messageStableId(message), stamp)
 }
 
 /**
@@ -122,16 +136,16 @@ export function placeOfReplay(message: Element, stamp: number): number {
     id: messageStableId(message),
     entry: archiveIdOf(message),
   })
-  const place = known ? placeOf(known) : placeByTime(messagesWith(room), stamp, replayedTo().get(room) ?? 0)
-  replayedTo().set(room, place)
-  return place
+  const { replay } = stateOf(room)
+  replay.place = known ? placeOf(known) : placeByTime(messagesWith(room), stamp, replay.place)
+  return replay.place
 }
 
 /** A message in the room couldn't be decrypted and may be later: the sync point stays before it. */
-export const noteClosedInRoom = (room: string): void => void complete.delete(room)
+export const noteClosedInRoom = (room: string): void => void (stateOf(room).completeOver = undefined)
 
 export function noteUntriedInRoom(room: string): void {
-  untried().set(room, (untried().get(room) ?? 0) + 1)
+  stateOf(room).untried++
   noteClosedInRoom(room)
 }
 
@@ -144,20 +158,56 @@ export function noteRoomMessageKept(message: Element, place: number): void {
   if (archiveId && isComplete(room) && encryption.isReady()) setNewestKnown(room, archiveId)
 }
 
-/** How far a run got that was interrupted: all is here from its newest entry down to where it would have gone on. */
-interface Reached {
-  newest: string | undefined
-  beforeId: string
-  beforePlace: number | undefined
-  /** What it has read, by any id. */
-  read: ReadonlySet<string>
-  untried: number | undefined
+/** A reading of a room's archive, newest first: all is here from its newest entry down to where it goes on. */
+interface Run {
+  newest?: string
+  beforeId?: string
+  beforePlace?: number
+  /** What was read, by any id. */
+  read: Set<string>
+  pages: number
+  /** What came without keys since it began isn't here. */
+  untried: number
 }
 
-/** By room. On a slow line that breaks often, no run would ever come to the end of a long gap by itself. */
-const reached = perAccount(() => new Map<string, Reached>())
+/** The entry up to which everything was here. */
+interface Known {
+  archiveId: string
+  /** None where it is a read mark or was deleted here, and in a browser that has just begun. */
+  message?: ChatMessage
+}
 
-/** Whether a room's archive has lost that entry, as on a server that was set back. */
+function findKnown(room: string): Known | undefined {
+  const archiveId = newestKnown(room)
+  if (!archiveId) return undefined
+  return { archiveId, message: messagesWith(room).findLast((message) => isAssigned(message, room, archiveId)) }
+}
+
+/**
+ * What a run does after a page: it goes on to what is known, unless the archive has lost that. Its server was set back,
+ * or it keeps a week. `isMoreAhead`: there is something here that the run has yet to come to.
+ */
+function whatNext(
+  { pages, beforeId, beforePlace = Infinity }: Run,
+  page: HistoryPage,
+  known: Known | undefined,
+  isMoreAhead: boolean,
+): 'older' | 'ask whether it is lost' | 'lost' | 'done' {
+  if (known && page.archiveIds.includes(known.archiveId)) return 'done'
+  if (page.complete) return known ? 'lost' : 'done'
+  if (!page.firstId || page.firstId === beforeId) return 'done'
+  const { message } = known ?? {}
+  // A known page alone may be from a run that was cut short.
+  const isKnownPage = page.messages.length > 0 && page.added.length === 0
+  const isFar =
+    message && message.ts <= serverNow() // else a fast clock dated it, and it stands below what was said since
+      ? placeOf(message) > beforePlace
+      : pages >= FIRST_PAGES && (isKnownPage || !isMoreAhead)
+  if (!isFar) return 'older'
+  return known ? 'ask whether it is lost' : 'done'
+}
+
+/** Whether a room's archive has lost that entry. */
 async function hasLost(client: XmppClient, room: string, archiveId: string): Promise<boolean> {
   try {
     await queryArchive(client, { prefix: 'mamk', room, max: 1, after: archiveId })
@@ -176,68 +226,55 @@ async function hasLost(client: XmppClient, room: string, archiveId: string): Pro
 export async function readMissedRoomMessages(room: string): Promise<void> {
   const client = getXmpp()
   if (!client || !encryption.isReady() || isComplete(room)) return
-  const known = newestKnown(room)
-  const untriedBefore = untried().get(room)
-  let beforeId: string | undefined
-  let beforePlace: number | undefined
-  let newest: string | undefined
+  const state = stateOf(room)
+  const known = findKnown(room)
   /** What leaves meanwhile may be missing in the answer. */
   const before = new Set(messagesWith(room).map((message) => assignedId(message, room)))
-  const read = new Set<string>()
-  /** What the archive had before, and no longer has among the entries that were read. */
-  const lost = () => {
-    const isLost = (message: ChatMessage) => {
-      const entry = assignedId(message, room)
-      const isRead = placeOf(message) <= (beforePlace ?? Infinity) || messageIds(message).some((id) => read.has(id))
-      return entry !== undefined && before.has(entry) && !isRead
-    }
-    return messagesWith(room).filter(isLost)
+  const run: Run = { read: new Set(), pages: 0, untried: state.untried }
+  const isUnmet = (message: ChatMessage) => {
+    const entry = assignedId(message, room)
+    return entry !== undefined && before.has(entry) && !messageIds(message).some((id) => run.read.has(id))
   }
-  /** Whether something that the archive told before stands above what was read. */
-  const leadsToKnown = ({ messages, added }: HistoryPage) =>
-    (messages.length === 0 || added.length > 0) &&
-    messagesWith(room).some((message) => placeOf(message) < (beforePlace ?? 0) && assignedId(message, room))
-  let isSetBack = false
-  const earlier = reached().get(room)
+  const earlier = state.interrupted?.untried === run.untried ? state.interrupted : undefined
+  let isKept = false
+  let next: ReturnType<typeof whatNext> = 'older'
   try {
-    for (let pages = 1; ; pages++) {
+    while (next === 'older') {
+      const { beforeId, beforePlace } = run
       const page = await fetchMamHistory(room, { group: true, beforeId, beforePlace, keepCursor: true })
-      newest ??= page.lastId
-      for (const id of [...page.archiveIds, ...page.messages.flatMap(messageIds)]) read.add(id)
-      beforePlace = page.firstPlace ?? beforePlace
-      if (known && page.archiveIds.includes(known)) break
-      if (known && (page.complete || pages === LONG_GAP_PAGES))
-        isSetBack ||= page.complete || (await hasLost(client, room, known))
-      if (page.complete || !page.firstId || page.firstId === beforeId) break
-      // What was said before the lost day is here already: all would read years of it at once, for nothing.
-      if (isSetBack && lost().length > 0) break
-      // A known page alone isn't the gap's end: it may be from a run that was cut short.
-      if ((!known || isSetBack) && pages >= FIRST_PAGES && !leadsToKnown(page)) break
+      for (const id of [...page.archiveIds, ...page.messages.flatMap(messageIds)]) run.read.add(id)
+      run.pages++
+      run.newest ??= page.lastId
+      run.beforePlace = page.firstPlace ?? beforePlace
+      next = whatNext(run, page, known, messagesWith(room).some(isUnmet))
+      if (next === 'lost' || next === 'done') break
       notePageAbove(room, page)
-      beforeId = page.firstId
-      if (earlier?.newest && earlier.untried === untriedBefore && page.archiveIds.includes(earlier.newest)) {
-        for (const id of earlier.read) read.add(id)
-        ;({ beforeId, beforePlace } = earlier)
+      run.beforeId = page.firstId
+      if (earlier?.newest && page.archiveIds.includes(earlier.newest)) {
+        for (const id of earlier.read) run.read.add(id)
+        setFields(run, { beforeId: earlier.beforeId, beforePlace: earlier.beforePlace })
       }
-      reached().set(room, { newest, beforeId, beforePlace, read, untried: untriedBefore })
+      state.interrupted = { ...run }
+      if (next === 'older') continue
+      isKept ||= !(await hasLost(client, room, known!.archiveId))
+      next = isKept ? 'older' : 'lost'
     }
   } catch (error) {
     log.info('mam', 'room catch-up ended early', { room, error })
-    if (conditionOf(error)) reached().delete(room) // the archive has deleted the rest
+    if (conditionOf(error)) state.interrupted = undefined // the archive has deleted the rest
     return
   }
   closeGap(room)
-  reached().delete(room)
-  if (untried().get(room) !== untriedBefore) return
-  if (isSetBack) sendLostInRoom(room, lost())
-  if (newest) setNewestKnown(room, newest)
-  complete.set(room, client)
+  state.interrupted = undefined
+  if (state.untried !== run.untried) return
+  const isLost = (message: ChatMessage) => placeOf(message) > (run.beforePlace ?? Infinity) && isUnmet(message)
+  if (next === 'lost') sendLostInRoom(room, messagesWith(room).filter(isLost))
+  if (run.newest) setNewestKnown(room, run.newest)
+  state.completeOver = client
 }
 
 function forgetNewestKnown(room: string): void {
-  complete.delete(room)
-  reached().delete(room)
-  unsaved.delete(storageKey(room))
+  setFields(stateOf(room), { completeOver: undefined, interrupted: undefined, unsaved: undefined })
   keepItem(storageKey(room), null)
 }
 
