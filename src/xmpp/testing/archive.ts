@@ -14,16 +14,25 @@ export interface FakeArchive {
   stampOf: (place: number) => string
   /** No answer comes after that many further pages. */
   breaksAfter(pages: number): void
+  /** Yesterday's backup comes back without its newest messages. Their ids are never given again. */
+  setBackBy(messages: number): void
+  /** The places that it still has. */
+  kept(): number[]
 }
 
 export function fakeArchive(): FakeArchive {
   let allowed = Infinity
+  const lost = new Set<number>()
   const archive: FakeArchive = {
     client: {} as XmppClient,
     messages: [],
     pages: 0,
     stampOf: (place) => new Date(START + place * 1000).toISOString(),
     breaksAfter: (pages) => (allowed = archive.pages + pages),
+    setBackBy(messages) {
+      for (const place of archive.kept().toReversed().slice(0, messages)) lost.add(place)
+    },
+    kept: () => [...archive.messages.keys()].filter((place) => !lost.has(place)),
   }
 
   const answer = (iq: Element): Promise<Element> => {
@@ -35,19 +44,21 @@ export function fakeArchive(): FakeArchive {
     const query = iq.getChild('query')!
     const set = query.getChild('set')!
     const max = Number(set.getChildText('max'))
-    if (Number(set.getChildText('after') ?? 0) > archive.messages.length)
-      return Promise.reject(Object.assign(new Error('unknown'), { condition: 'item-not-found' }))
-    const before = set.getChild('before') && Number(set.getChildText('before') || archive.messages.length)
-    const first = before === undefined ? Number(set.getChildText('after') ?? -1) + 1 : Math.max(0, before - max)
-    const end = before ?? Math.min(first + max, archive.messages.length)
-    for (let place = first; place < end; place++) {
+    const before = set.getChild('before')
+    const cursor = set.getChildText(before ? 'before' : 'after')
+    const kept = archive.kept()
+    const at = kept.indexOf(Number(cursor))
+    if (cursor && at < 0) return Promise.reject(Object.assign(new Error('unknown'), { condition: 'item-not-found' }))
+    const rest = !cursor ? kept : before ? kept.slice(0, at) : kept.slice(at + 1)
+    const page = before ? rest.slice(-max) : rest.slice(0, max)
+    for (const place of page) {
       const delay = xml('delay', { xmlns: NS.DELAY, stamp: archive.stampOf(place) })
       const forwarded = xml('forwarded', { xmlns: NS.FORWARD }, delay, archive.messages[place])
       const result = { xmlns: NS.MAM, id: String(place), queryid: query.attrs.queryid! }
       collectMamResult(xml('message', { from: iq.attrs.to }, xml('result', result, forwarded)))
     }
-    const complete = String(before === undefined ? end === archive.messages.length : first === 0)
-    const ends = end > first ? [xml('first', {}, String(first)), xml('last', {}, String(end - 1))] : []
+    const complete = String(page.length === rest.length)
+    const ends = page.length > 0 ? [xml('first', {}, String(page[0])), xml('last', {}, String(page.at(-1)))] : []
     return Promise.resolve(
       xml('iq', {}, xml('fin', { xmlns: NS.MAM, complete }, xml('set', { xmlns: NS.RSM }, ...ends))),
     )
