@@ -1,6 +1,7 @@
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { BackupEnvelope } from '@/crypto/backup/backupFile'
 import { BACKUP_PASSWORD, type TestDevice } from '@/shell/testing/device'
+import { Disk } from '@/shell/testing/disk'
 import { moveIn } from '@/shell/testing/family'
 import { type Choice, type Life, lives } from '@/shell/testing/life'
 import { inTime, pass } from '@/shell/testing/simulation'
@@ -92,6 +93,16 @@ async function begin(): Promise<Life> {
         device.does(({ useTextOutbox }) => text.id in useTextOutbox.getState().changes)
       )
         text.isOpen = true
+    }
+  }
+
+  /** What a backup held stands there again. */
+  function takeBack(device: TestDevice, shown: readonly Text[]): void {
+    for (const text of shown) {
+      removed.get(device)!.delete(text.chat)
+      if (!text.hiddenOn.delete(device)) continue
+      text.isContested = true // the file has the words of its day
+      if (text.isDeleted) text.isOpen = true
     }
   }
 
@@ -229,12 +240,25 @@ async function begin(): Promise<Life> {
               replaceKeysInUse(await openBackup(BACKUP_PASSWORD, file)),
             ),
           )
-          for (const text of shown) {
-            removed.get(device)!.delete(text.chat)
-            if (!text.hiddenOn.delete(device)) continue
-            text.isContested = true // the file has the words of its day
-            if (text.isDeleted) text.isOpen = true
+          takeBack(device, shown)
+        },
+      },
+      'begins on another computer with its backup': {
+        often: 0.5,
+        may: (device) => backups.has(device),
+        does: async (device) => {
+          const { file, shown } = backups.get(device)!
+          if (device.isOpen) await device.close('killed')
+          device.disk = new Disk()
+          device.backup = file
+          await device.open()
+          await pass(5000)
+          family.letAllRead(device)
+          for (const { hiddenOn, openOn } of texts.filter((text) => !shown.includes(text))) {
+            hiddenOn.delete(device)
+            openOn.add(device)
           }
+          takeBack(device, shown)
         },
       },
       'starts and writes': {

@@ -92,13 +92,17 @@ export class Family {
         await inTime(device.does(({ upsertBookmark }) => upsertBookmark(room, chat, true)))
       }
     await pass(5000)
-    for (const device of this.devices)
-      for (const chat of GROUPS) {
-        const { jid } = device.person
-        const others = this.people.map((person) => person.jid).filter((other) => other !== jid)
-        device.does(({ saveRoomRecipients }) => saveRoomRecipients(jid, this.jidOf(device, chat), others))
-      }
+    for (const device of this.devices) this.letAllRead(device)
     await pass(20_000)
+  }
+
+  /** Whoever is in the groups may read what that device writes there. */
+  letAllRead(device: TestDevice): void {
+    const { jid } = device.person
+    const others = this.people.map((person) => person.jid).filter((other) => other !== jid)
+    device.does(({ saveRoomRecipients }) => {
+      for (const chat of GROUPS) saveRoomRecipients(jid, this.jidOf(device, chat), others)
+    })
   }
 
   /** All computers sleep. */
@@ -128,6 +132,16 @@ export class Family {
       often: 9,
       may: (device) => device.isOpen && !device.hasLine,
       does: (device) => device.getsBack(),
+    },
+    'has a full storage': {
+      often: 0.5,
+      may: ({ isOpen, disk }) => isOpen && disk.local.room > 0,
+      does: ({ disk }) => (disk.local.room = 0),
+    },
+    'has room again': {
+      often: 1,
+      may: ({ isOpen, disk }) => isOpen && disk.local.room <= 0,
+      does: ({ disk }) => (disk.local.room = Infinity),
     },
     'is closed': { often: 3, does: (device) => device.close('closed') },
     'is killed': { often: 2, does: (device, { pick }) => device.close('killed', pick([0, 0, 5, 60]) * 1000) },

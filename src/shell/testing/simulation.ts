@@ -83,13 +83,14 @@ async function untilIdle(): Promise<void> {
 
 /** Until nobody has anything to say any more; no time goes by. */
 export async function settle(): Promise<void> {
-  for (let before = -1; before !== traffic;) {
-    before = traffic
-    await untilIdle()
-    // Once for what we said, once for what the server then said to others.
-    for (let n = 0; n < 2; n++) await Promise.all([...lines].map((line) => line.echoes()))
+  await untilIdle()
+  // One answer tells that the server has heard us, the next one that we have heard what it then said to others.
+  for (let quietAnswers = 0; quietAnswers < 2; quietAnswers++) {
+    const before = traffic
+    await Promise.all([...lines].map((line) => line.echoes()))
     await vi.advanceTimersByTimeAsync(0)
     await untilIdle()
+    if (traffic !== before) quietAnswers = -1
   }
 }
 
