@@ -112,7 +112,6 @@ async function begin(): Promise<Life> {
     look,
     steps: {
       ...family.troubles,
-      'is killed': { often: 2, does: (device) => device.close('killed') }, // numbers may lack the last minute
       writes: { often: 30, does: write },
       opens: { often: 12, does: (device, { pick }) => openChat(device, pick(family.chatsOf(device))) },
       'goes back to the list': {

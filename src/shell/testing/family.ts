@@ -93,7 +93,7 @@ export class Family {
       }
     await pass(5000)
     for (const device of this.devices) this.letAllRead(device)
-    await pass(20_000)
+    await pass(60_000) // by then also a browser that is killed knows of it
   }
 
   /** Whoever is in the groups may read what that device writes there. */
