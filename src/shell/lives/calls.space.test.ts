@@ -54,6 +54,7 @@ async function begin(): Promise<Life> {
   const talks = (device: TestDevice) => live(device) !== undefined && !rings(device)
   /** Nobody speaks into two devices. */
   const hasHands = (device: TestDevice) => isAwake(device) && !family.devicesOf(device.person).some(talks)
+  const mayCall = (device: TestDevice) => hasHands(device) && !rings(device)
   const callOn = (device: TestDevice) => calls.find(({ id }) => id === current(device)?.id)
 
   function call(device: TestDevice, chat: string): void {
@@ -80,7 +81,7 @@ async function begin(): Promise<Life> {
     if (!read) return
     if (state === 'active') read.hasTalked = true
     const { by, dealt, chat, hasTalked, hungUp } = read
-    if (troubled.has(by) || (dealt && troubled.has(dealt.by))) return
+    if (family.devices.some((other) => troubled.has(other) && family.isIn(other, chat))) return
     const says = `${device.name} reads "${state} ${error}"`
     const hasPart = device === by || device === dealt?.by
     if (hasPart && hasTalked && !hungUp && !isLiveCall(current(device))) lies.push(`${says}, and nobody hung up`)
@@ -176,15 +177,15 @@ async function begin(): Promise<Life> {
   }
 
   const presses: Record<string, Step> = {
-    calls: { often: 20, may: hasHands, does: (device, { pick }) => call(device, pick(family.directChatsOf(device))) },
+    calls: { often: 60, may: mayCall, does: (device, { pick }) => call(device, pick(family.directChatsOf(device))) },
     'calls its caller': {
-      often: 60,
-      may: (device) => hasHands(device) && !rings(device) && callerOf(device) !== undefined,
+      often: 30,
+      may: (device) => mayCall(device) && callerOf(device) !== undefined,
       does: (device) => call(device, callerOf(device)!.chat),
     },
-    answers: { often: 80, may: (device) => rings(device) && hasHands(device), does: (device) => deal(device, true) },
-    declines: { often: 20, may: (device) => rings(device) && isAwake(device), does: (device) => deal(device, false) },
-    'hangs up': { often: 20, may: (device) => isAwake(device) && talks(device), does: hangUp },
+    answers: { often: 50, may: (device) => rings(device) && hasHands(device), does: (device) => deal(device, true) },
+    declines: { often: 12, may: (device) => rings(device) && isAwake(device), does: (device) => deal(device, false) },
+    'hangs up': { often: 12, may: (device) => isAwake(device) && talks(device), does: hangUp },
     'removes the chat': {
       often: 2,
       does: (device, { pick }) => {
@@ -194,7 +195,7 @@ async function begin(): Promise<Life> {
       },
     },
     'a moment goes by': {
-      often: 60,
+      often: 50,
       who: 'all',
       does: async (_, { pick }) => {
         await pass(pick([0, 30, 400, 1500, 3000, 6000, 12_000, 30_000]))
@@ -230,9 +231,10 @@ async function begin(): Promise<Life> {
   /** The first step after a quiet moment begins a new page. */
   const onNewPage = (step: Step, isTrouble: boolean): Step => ({
     ...step,
+    often: isTrouble ? step.often / 4 : step.often,
     does: async (device: TestDevice, choice: Choice) => {
       if (isQuiet) {
-        calls = calls.filter(({ by }) => live(by))
+        calls = calls.filter(({ id, by }) => live(by)?.id === id)
         troubled.clear()
         removed.clear()
       }
