@@ -1,5 +1,4 @@
 import { log } from '@/core/log/logger'
-import { isRosterContact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { ownTextsKnownSince, unfinishedRestore } from '@/crypto/keys/accountKeys'
 import type { RestoreNote } from '@/crypto/keys/restoreNote'
@@ -9,6 +8,7 @@ import { omemo } from '@/crypto/manager/managerState'
 import { removeOwnDeviceFromList } from '@/crypto/manager/ownDevices'
 import { repairPeer } from '@/crypto/manager/repairPeer'
 import { pinDeviceIdentity, refusedAt, setDeviceTrust } from '@/crypto/trust/deviceTrust'
+import { untilRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 /*
  * What is left to do after a backup's keys are stored. The browser can die in between, or be offline: the note about it
@@ -51,7 +51,8 @@ const GREETED = 20
  */
 async function greetFriends(account: string): Promise<void> {
   const { repairEpoch } = omemo
-  const friends = useSession.getState().contacts.filter(isRosterContact)
+  await untilRosterLoaded()
+  const friends = useSession.getState().contacts.filter(({ subscription }) => subscription === 'both')
   const latestFirst = friends.toSorted((a, b) => (b.lastTs ?? 0) - (a.lastTs ?? 0))
   for (const { jid } of latestFirst.slice(0, GREETED)) if (omemo.repairEpoch === repairEpoch) await repairPeer(jid)
   if (omemo.repairEpoch === repairEpoch) await workerRestoreDone(account)
