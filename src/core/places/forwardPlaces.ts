@@ -25,7 +25,8 @@ export function createForwardPlaces(account: string, begins: number): ForwardPla
   const nextSecond = begins - (begins % SECOND_MS) + SECOND_MS
 
   const endOfKnown = (list: readonly ChatMessage[]) => {
-    const last = list.findLast((message) => message.ts < nextSecond && !isUnsent(message))
+    // Lines about calls are in no archive: after a reload they are there before all texts.
+    const last = list.findLast((message) => message.ts < nextSecond && !message.callEvent && !isUnsent(message))
     return last ? placeOf(last) : 0
   }
   /** What was said before the page never comes after it: a server that was set back has lost it. */

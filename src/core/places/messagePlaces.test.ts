@@ -1,7 +1,10 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { createForwardPlaces } from '@/core/places/forwardPlaces'
 import { placePage } from '@/core/places/messagePlaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { compareMessages, PLACE_STEP } from '@/core/session/messageOrder'
+import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 
 const SECOND = 1000
 const text = (id: string, ts: number, place?: number): ChatMessage => ({
@@ -79,4 +82,15 @@ test('texts that are squeezed into no room at all stand by their times', () => {
   const ids = Array.from({ length: 30 }, (_, n) => String(n + 10))
   const known = [text('9', 0, 1e9), { ...text('99', 0), place: 1e9 * PLACE_STEP + 1 }]
   expect(after(known, ['9', ...ids, '99'].join(' '))).toBe(['9', ...ids, '99'].join(' '))
+})
+
+test('a missed call that a reloaded page knows before all texts stays below those that were written before it', () => {
+  const { setOnline, addMessage, reset } = useSession.getState()
+  onTestFinished(reset)
+  setOnline('anna@a.test/1')
+  addMessage({ ...text('call', 60 * SECOND, 60 * SECOND), callEvent: 'missed' })
+  const { place } = createForwardPlaces('anna@a.test', 90 * SECOND)
+  const placed = place('boris@a.test', [text('before', 30 * SECOND), text('after', 95 * SECOND)])
+  const order = [...messagesWith('boris@a.test'), ...placed].toSorted(compareMessages)
+  expect(order.map(({ id }) => id)).toEqual(['before', 'call', 'after'])
 })
