@@ -94,7 +94,7 @@ function loadFields(): ChatPrefsFields {
 }
 
 /** A muted chat mustn't ring after a crash. */
-const DECIDED = ['pinned', 'pinOrder', 'muteUntil', 'nickname', 'archived', 'wroteTo', 'wallpaper'] as const
+const DECIDED = ['pinned', 'pinOrder', 'muteUntil', 'nickname', 'archived', 'wroteTo', 'wallpaper', 'since'] as const
 let hasDecided = false
 /** Local storage was full: the second copy alone has the newest. */
 let wasRefused = false

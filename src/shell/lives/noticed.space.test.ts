@@ -19,8 +19,8 @@ async function begin(): Promise<Life> {
   /** Texts that each person had before his eyes, by id. His devices tell each other of them. */
   const read = new Map(family.people.map((person) => [person, new Set<string>()]))
   const setsByDevice = () => new Map(family.devices.map((device) => [device, new Set<string>()]))
-  /** Missed calls: other devices learn of them only with the next text. */
-  const seenCalls = setsByDevice()
+  /** Missed calls, and when they were seen: other devices learn of them only with the next text. */
+  const seenCalls = new Map(family.devices.map((device) => [device, new Map<string, number>()]))
   /** Texts that were deleted on a device, or never came into a chat that was emptied there. */
   const missing = setsByDevice()
   const archived = setsByDevice()
@@ -35,7 +35,8 @@ async function begin(): Promise<Life> {
       if (!device.isOpen) open.delete(device)
       else if (device.program.isFront)
         for (const { id, mine, callEvent } of family.shown(device, chat))
-          if (!mine) (callEvent ? seenCalls.get(device)! : read.get(device.person)!).add(id)
+          if (!mine && !callEvent) read.get(device.person)!.add(id)
+          else if (!mine && !seenCalls.get(device)!.has(id)) seenCalls.get(device)!.set(id, Date.now())
   }
 
   async function openChat(device: TestDevice, chat: string): Promise<void> {
@@ -59,7 +60,7 @@ async function begin(): Promise<Life> {
 
   function empty(device: TestDevice, chat: string): void {
     for (const id of said.get(chat) ?? []) missing.get(device)!.add(id)
-    for (const { id } of family.shown(device, chat)) seenCalls.get(device)!.add(id)
+    for (const { id } of family.shown(device, chat)) seenCalls.get(device)!.set(id, 0)
   }
 
   /** What stands in that chat and wasn't before its reader's eyes, at least there. */
@@ -112,6 +113,15 @@ async function begin(): Promise<Life> {
     look,
     steps: {
       ...family.troubles,
+      'is killed': {
+        ...family.troubles['is killed']!,
+        does: (device, { pick }) => {
+          const forgotten = pick([0, 0, 5, 60]) * 1000
+          const seen = seenCalls.get(device)!
+          for (const [id, at] of seen) if (at > Date.now() - forgotten) seen.delete(id) // and nobody tells it
+          return device.close('killed', forgotten)
+        },
+      },
       writes: { often: 30, does: write },
       opens: { often: 12, does: (device, { pick }) => openChat(device, pick(family.chatsOf(device))) },
       'goes back to the list': {
