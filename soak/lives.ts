@@ -42,10 +42,10 @@ export async function run({ hours, seed, steps, model, processes }: LifeOptions)
     const result = results.get(name)!
     result.lives++
     result.steps += lived
+    const text = `${name}, seed ${own}: ${lived} steps${finding && `, then something was wrong\n${finding}\n`}`
+    console.log(text)
     if (!finding) return
     result.findings++
-    const text = `${name}, seed ${own}, found after ${lived} steps:\n${finding}\n`
-    console.log(text)
     appendFileSync(join(logs, 'findings.txt'), `${text}\n`)
   }
 

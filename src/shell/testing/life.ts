@@ -1,6 +1,5 @@
-import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
-import { seededRandom } from '@/core/testing/seededRandom'
+import { type Random, seededRandom } from '@/core/testing/seededRandom'
 import type { TestDevice } from '@/shell/testing/device'
 import type { Family } from '@/shell/testing/family'
 import { pass, settle, simulate } from '@/shell/testing/simulation'
@@ -53,59 +52,59 @@ const QUIET_EVERY = 15
 /** Some do a thing all the time, some never. */
 const HABITS = [0, 0.2, 0.5, 1, 1, 2, 5]
 
+/** Thrown by a step that isn't possible then. */
 class NothingToDo extends Error {}
-class Wrong extends Error {}
 
 class Teller {
-  readonly told: string[] = []
+  /** The lines of what happened so far, and when each began. */
+  readonly story: string[] = []
+  readonly times: string[] = []
   private readonly life: Life
+  private readonly random: Random
   private readonly often: Map<string, number>
   private lastNumber = 0
 
-  constructor(life: Life, habits: number) {
+  constructor(life: Life, seed: number) {
     this.life = life
-    const random = seededRandom(habits)
+    this.random = seededRandom(seed)
     const most = Math.max(...Object.values(life.steps).map(({ often }) => often))
     this.often = new Map(
-      Object.entries(life.steps).map(([name, { often }]) => [name, often * (often === most ? 1 : random.pick(HABITS))]),
+      Object.entries(life.steps).map(([name, { often }]) => [
+        name,
+        often * (often === most ? 1 : this.random.pick(HABITS)),
+      ]),
     )
     const sum = [...this.often.values()].reduce((a, b) => a + b, 0)
     this.often.set(QUIET, sum / QUIET_EVERY)
   }
 
+  private isForAll = (name: string) => name === QUIET || this.life.steps[name]!.who === 'all'
   private mayDo(name: string): TestDevice[] {
     const { may = ({ isOpen }) => isOpen } = this.life.steps[name]!
     return this.life.family.devices.filter(may)
   }
 
-  /** A line that nobody has lived yet: by weight, of what can be done now. */
-  draw(dice: number): string {
-    const random = seededRandom(dice)
-    const possible = [...this.often].filter(
-      ([name]) => name === QUIET || this.life.steps[name]!.who || this.mayDo(name).length > 0,
-    )
-    let left = random.next() * possible.reduce((sum, [, often]) => sum + often, 0)
+  /** The beginning of a new line: one of what can be done now. */
+  draw(): string {
+    const possible = [...this.often].filter(([name]) => this.isForAll(name) || this.mayDo(name).length > 0)
+    let left = this.random.next() * possible.reduce((sum, [, often]) => sum + often, 0)
     const [name] = possible.find(([, often]) => (left -= often) < 0)!
-    const isAll = name === QUIET || this.life.steps[name]!.who
-    return isAll ? name : `${random.pick(this.mayDo(name)).name} ${name}`
+    return this.isForAll(name) ? name : `${this.random.pick(this.mayDo(name)).name} ${name}`
   }
 
-  /** Lives a line, and answers it with all that was picked. */
-  async live(line: string, dice: number): Promise<string> {
-    const { steps, family, pauseMs = 1000 } = this.life
-    const who = family.devices.find(({ name }) => line.startsWith(`${name} `))?.name
-    const deed = line.slice(who ? who.length + 1 : 0)
+  /** What a line leaves open is picked now. */
+  async live(line: string): Promise<void> {
+    const { steps, pauseMs = 1000, look } = this.life
+    const [, who, deed = ''] = /^(?:([a-z]+\d+) )?(.*)$/.exec(line)!
     const name = [QUIET, ...Object.keys(steps)].find((each) => `${deed} `.startsWith(`${each} `))
     if (name === undefined) throw new Error(`Nobody knows how to do "${line}"`)
     const words = deed.slice(name.length).split(' ').filter(Boolean)
-    const random = seededRandom(dice + 1)
     const picked: string[] = []
-    const tell = () => [who, name, ...picked].filter(Boolean).join(' ')
     const choice: Choice = {
       pick: (list) => {
         const word = words.shift()
-        const item = word === undefined ? random.pick(list) : list.find((each) => String(each) === word)
-        if (item === undefined) throw new NothingToDo(tell())
+        const item = word === undefined ? this.random.pick(list) : list.find((each) => String(each) === word)
+        if (item === undefined) throw new NothingToDo()
         picked.push(String(item))
         return item
       },
@@ -117,25 +116,31 @@ class Teller {
       },
     }
     const began = new Date().toISOString().slice(5, 19).replace('T', ' ')
+    const tell = () => {
+      this.story.push([who, name, ...picked].filter(Boolean).join(' '))
+      this.times.push(began)
+    }
     try {
       if (name === QUIET) await this.rest()
       else {
-        const device = steps[name]!.who ? family.devices[0]! : this.mayDo(name).find((each) => each.name === who)
-        if (!device) throw new NothingToDo(line)
+        const device = this.isForAll(name)
+          ? this.life.family.devices[0]
+          : this.mayDo(name).find((one) => one.name === who)
+        if (!device) throw new NothingToDo()
         await steps[name]!.does(device, choice)
         if (pauseMs > 0) await settle()
         await pass(pauseMs)
-        this.life.look?.()
+        look?.()
       }
     } catch (error) {
-      if (!(error instanceof NothingToDo)) this.told.push(`${began} ${tell()}`)
+      if (error instanceof NothingToDo) return
+      tell()
       throw error
     }
-    this.told.push(`${began} ${tell()}`)
-    return tell()
+    tell()
   }
 
-  async rest(): Promise<void> {
+  private async rest(): Promise<void> {
     const { family, look, gather, faults } = this.life
     await family.comesTogether()
     await gather?.()
@@ -146,78 +151,67 @@ class Teller {
       if (found.length === 0) return
       await pass(LOOKS_EVERY_MS)
     }
-    throw new Wrong(found.join('\n'))
+    throw new Error(found.join('\n'))
   }
 }
 
-/** One step of a story: at first only dice, then what came of it. */
-class Deed implements fc.AsyncCommand<object, Teller> {
-  line: string | undefined
-  private readonly dice: number
+interface Lived {
+  story: readonly string[]
+  /** What is wrong, and how it came; empty when all is well. */
+  finding: string
+}
 
-  constructor(dice: number, line?: string) {
-    this.dice = dice
-    this.line = line
+/** Lives a story again, or so many new steps. */
+async function live(begin: () => Promise<Life>, seed: number, plan: readonly string[] | number): Promise<Lived> {
+  const stop = simulate()
+  let teller: Teller | undefined
+  try {
+    teller = new Teller(await begin(), seed)
+    if (typeof plan === 'number') for (let left = plan; left > 0; left--) await teller.live(teller.draw())
+    else for (const line of plan) await teller.live(line)
+    if (teller.story.at(-1) !== QUIET) await teller.live(QUIET)
+    return { story: teller.story, finding: '' }
+  } catch (error) {
+    const { story = [], times = [] } = teller ?? {}
+    const lines = story.map((line, at) => `${times[at]} ${line}`)
+    return { story, finding: [...lines, '', String(error), '', `STORY="${story.join(', ')}"`].join('\n') }
+  } finally {
+    stop()
   }
-  check = () => this.line !== ''
-  async run(_: object, teller: Teller): Promise<void> {
-    const isNew = this.line === undefined
-    this.line ??= teller.draw(this.dice)
-    try {
-      this.line = await teller.live(this.line, this.dice)
-    } catch (error) {
-      if (!(error instanceof NothingToDo)) throw error
-      if (isNew) this.line = '' // else it is possible in another version of the story
+}
+
+/**
+ * Leaves out halves, quarters and at last single steps, as long as something is wrong in the end. fast-check would need
+ * three to five times as many lives for that, and each takes seconds.
+ */
+async function shorten(found: Lived, again: (story: readonly string[]) => Promise<Lived>): Promise<Lived> {
+  const until = Date.now() + Number(SHORTEN_MINUTES) * 60_000
+  let shortest = found
+  for (let size = found.story.length; size > 1;) {
+    size = Math.ceil(size / 2)
+    for (let at = 0; at < shortest.story.length;) {
+      if (Date.now() > until) return shortest
+      const shorter = await again(shortest.story.toSpliced(at, size))
+      if (shorter.finding && shorter.story.length < shortest.story.length) shortest = shorter
+      else at += size
     }
   }
-  toString = () => this.line ?? ''
+  return shortest
 }
 
-/** Tells how a life went: `npm run soak -- --life` collects these lines. */
-export const LIVED = 'lived: '
-
 const env = import.meta.env as Record<string, string | undefined>
-const { FUZZ_SEED, FUZZ_TIMES = '1', LIFE_STEPS = '60', LIFE_ENDS = Infinity, SHORTEN_MINUTES = '3', STORY } = env
+const { FUZZ_SEED, FUZZ_TIMES = '1', LIFE_STEPS = '40', LIFE_ENDS = Infinity, SHORTEN_MINUTES = '3', STORY } = env
 
 /** Lives a short life with the model, always the same one; other and longer ones under `npm run soak -- --life`. */
 export function lives(says: string, begin: () => Promise<Life>, seed = 1): void {
-  const seeds = Array.from({ length: Number(FUZZ_TIMES) }, (_, n) => n + Number(FUZZ_SEED ?? seed))
-  test.each(STORY ? [0] : seeds)(`${says} (seed %i)`, { timeout: 0 }, async (seedOfLife) => {
+  const seeds = Array.from({ length: STORY ? 1 : Number(FUZZ_TIMES) }, (_, n) => n + Number(FUZZ_SEED ?? seed))
+  test.each(seeds)(`${says} (seed %i)`, { timeout: 0 }, async (own) => {
     if (Date.now() > Number(LIFE_ENDS)) return
-    let shortenUntil = Infinity
-    let steps = 0
-    let finding = ''
-    const live = async (deeds: Iterable<fc.AsyncCommand<object, Teller>>): Promise<void> => {
-      if (Date.now() > shortenUntil) return
-      const stop = simulate()
-      let teller: Teller | undefined
-      try {
-        const real = (teller = new Teller(await begin(), seedOfLife))
-        await fc.asyncModelRun(() => ({ model: {}, real }), deeds)
-        await teller.live(QUIET, 0)
-        steps ||= teller.told.length
-      } catch (error) {
-        const story = teller?.told ?? []
-        steps ||= story.length
-        const again = story.map((line) => line.slice(15)).join(', ')
-        finding = [...story, '', error instanceof Wrong ? error.message : String(error), '', `STORY="${again}"`].join(
-          '\n',
-        )
-        throw error
-      } finally {
-        stop()
-        if (finding && shortenUntil === Infinity) shortenUntil = Date.now() + Number(SHORTEN_MINUTES) * 60_000
-      }
-    }
-    if (STORY) await live(STORY.split(/,\s*/).map((line) => new Deed(1, line))).catch(() => {})
-    else {
-      const deeds = fc.commands([fc.noShrink(fc.nat()).map((dice) => new Deed(dice))], {
-        maxCommands: Number(LIFE_STEPS),
-        size: 'max',
-      })
-      await fc.check(fc.asyncProperty(deeds, live), { numRuns: 1, seed: seedOfLife })
-    }
-    console.log(LIVED + JSON.stringify({ says, seed: seedOfLife, steps, finding }))
+    const lived = await live(begin, own, STORY?.split(/,\s*/) ?? Number(LIFE_STEPS))
+    const again = (story: readonly string[]) => live(begin, own, story)
+    const { finding } = lived.finding && !STORY ? await shorten(lived, again) : lived
+    // `npm run soak -- --life` collects these lines.
+    console.log(`lived: ${JSON.stringify({ seed: own, steps: lived.story.length, finding })}`)
     expect(finding).toBe('')
   })
 }
