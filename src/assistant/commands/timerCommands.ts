@@ -46,16 +46,23 @@ const TIME_OF_DAY = /(?:^| )(?:в|к|до|с|после)$/iu
 /** "чай 5 минут": the name ends where the number begins. */
 function nameBefore(rest: string): { name: string; duration: string } | undefined {
   const words = rest.split(' ')
-  const from = words.findIndex((word) => /^[0-9]|^пол/iu.test(word) || parseRussianNumber(word) !== null)
+  const from = words.findIndex(
+    (word) => /^(?:[0-9]|пол(?:час|минут|тор[аы]|$))/iu.test(word) || parseRussianNumber(word) !== null,
+  )
   const [name, duration] = [words.slice(0, from).join(' '), words.slice(from).join(' ')]
   const isName = from > 0 && !NUMERAL.test(name) && !TIME_OF_DAY.test(name)
   return isName && parseDuration(duration) > 0 ? { name, duration } : undefined
 }
 
+/** "минут на 5" */
+const ABOUT = /^(?:(.+) )?(секунд|минут|час(?:ов|а)) на ([^ ]+(?: [^ ]+)?)$/iu
+
 /** "чай на 5 минут" or "через", "чай 5 минут", "на 5 минут" or "5 минут под названием чай". */
 function splitStart(rest: string): { name: string; duration: string } {
   if (!/^(?:на|через)(?: |$)/iu.test(rest)) {
     const named = /^(«.*?»|".*?") (?:на|через) (.*)$/iu.exec(rest) ?? /^(.*?) (?:на|через) (.*)$/iu.exec(rest)
+    const about = ABOUT.exec(rest)
+    if (about) return { name: about[1] ?? '', duration: `${about[3]} ${about[2]}` }
     if (named) return { name: named[1]!, duration: named[2]! }
   }
   const duration = rest.replace(/^(?:на|через)(?: |$)/iu, '')

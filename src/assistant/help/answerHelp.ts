@@ -53,7 +53,7 @@ function topicAnswer(text: string, joke: string | undefined, relay: boolean): He
   let best: HelpTopic | undefined
   let most = 0
   for (const topic of helpTopicsFor(relay)) {
-    const score = topic.keywords.filter((keyword) => text.includes(keyword)).length
+    const score = topic.keywords.filter((keyword) => ` ${text}`.includes(keyword)).length
     if (score > most) [best, most] = [topic, score]
   }
   return best && { text: best.answer, entry: best, aside: best.factual ? undefined : joke }

@@ -3,7 +3,7 @@ import { cabinHelpText } from '@/cabins/cabinHelpText'
 
 export interface HelpTopic {
   title: string
-  /** Beginnings of words, in lower case. */
+  /** Stems, in lower case. What begins with a space must begin a word. */
   keywords: readonly string[]
   answer: string
   /** Once a relay connects the account with Telegram. */
@@ -98,7 +98,7 @@ export const helpTopics: readonly HelpTopic[] = [
   },
   {
     title: 'Шифрование',
-    keywords: words('шифр, ключ, omemo, безопас, приват'),
+    keywords: words('шифр,  ключ, omemo, безопас, приват'),
     answer:
       'Сообщения шифруются на устройствах участников, и прочесть их могут только они. Ключи и доверие к устройствам – в параметрах, в разделе «Шифрование».',
     target: { kind: 'settings', section: 'encryption' },
