@@ -76,6 +76,11 @@ test.each<[string, given: number[], left: number[]]>([
   ['a text about a place', bytes('The free GPS(55.7558,37.6173)'), bytes('The free GPS(55.7558,37.6173)')],
 ])('%s keeps its picture', async (_, given, left) => expect(await clean(given)).toEqual(left))
 
+test('a picture that claims to hold megabytes of notes stays as small as it is', async () => {
+  const picture = bytes('RIFF', [9, 9, 9, 9], 'WEBP', 'EXIF', [0, 0, 16, 0], 'GPS')
+  expect(await clean(picture)).toHaveLength(picture.length)
+})
+
 test('a picture of too many pieces isn’t taken apart, and loses the place all the same', async () => {
   const piece = new Uint8Array(pngPiece('tEXt', bytes('GPS(55.7558,37.6173)')))
   const picture = new Blob([new Uint8Array(pngHead), ...Array<Uint8Array<ArrayBuffer>>(100_001).fill(piece)])

@@ -78,7 +78,7 @@ function* webpPieces(bytes: Bytes): Generator<Bytes> {
   yield bytes.subarray(0, 12)
   for (let at = 12, end: number; at + 8 <= bytes.length; at = end) {
     const size = view.getUint32(at + 4, true)
-    end = at + 8 + size + (size % 2)
+    end = Math.min(at + 8 + size + (size % 2), bytes.length) // a few bytes can claim to be gigabytes
     const isNote = ['EXIF', 'XMP '].includes(textAt(bytes, at, 4))
     yield bytes.subarray(at, isNote ? at + 8 : end)
     if (isNote) yield new Uint8Array(end - at - 8)
