@@ -27,13 +27,14 @@ export function keepTexts(account: string, storage: Storage | null, database: Re
   }
 
   /** Replaces what local storage held by the newest stored queue. What the user did in the meantime stays done. */
-  function takeNewest(stored: readonly OutboxItem[] | undefined): Gone[] {
+  function takeNewest(newest: Awaited<typeof copies.newest>): Gone[] {
     if (!reading) return [] // the queue was emptied or closed meanwhile
     reading = undefined
-    if (!stored) return []
+    if (!newest) return []
+    const { stored, known } = newest
     const before = items
     for (const { id } of stored) if (!find(id)) found.add(id)
-    replace(mergeChanges(stored, copies.first, items))
+    replace(mergeChanges(stored, known, items))
     return withoutThem(before, ({ id }) => copies.hasLeft(id))
   }
 

@@ -82,19 +82,28 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
         )
       : Promise.resolve()
 
-  /** The copy with the higher number counts, and the other one follows. */
-  async function readNewest(): Promise<readonly OutboxItem[]> {
+  /** Two tabs that save at the same moment can bring back a message that was sent. */
+  const inStorageStill = () =>
+    loadOutbox(storage, account).filter(({ wireAttempted, id }) => !wireAttempted || !left.includes(id))
+
+  /**
+   * The copy with the higher number counts, and the other one follows. `known`: what this tab had read from it, or
+   * written there, so far.
+   */
+  async function readNewest(): Promise<{ stored: readonly OutboxItem[]; known: readonly OutboxItem[] }> {
     const numberAtStart = number
+    let isDatabaseNewer = false
     await changeDatabase((copy) => {
       left = [...copy.left, ...left]
       inDatabase = copy.items
       number = Math.max(number, copy.number)
-      if (copy.number > numberAtStart) return undefined
-      // Two tabs that save at the same moment can bring back a message that was sent.
-      inDatabase = loadOutbox(storage, account).filter((item) => !item.wireAttempted || !copy.left.includes(item.id))
+      isDatabaseNewer = copy.number > numberAtStart
+      if (isDatabaseNewer) return undefined
+      inDatabase = inStorageStill()
       return { number, items: storedItems(inDatabase), left: copy.left }
     })
-    return inDatabase
+    // Meanwhile other tabs may have sent some, or the user dropped them.
+    return isDatabaseNewer ? { stored: inDatabase, known: first } : { stored: inStorageStill(), known: inStorage }
   }
   const newest = database ? readNewest().catch(giveUp) : undefined
 
