@@ -18,8 +18,8 @@ import {
   flushWhenEncryptionOpens,
   forgetOwnFiles,
 } from '@/media/outbox/fileOutbox'
-import { onGoneElsewhere } from '@/media/outbox/keptFiles'
-import { showKeptFiles, showLostFilms } from '@/media/outbox/showKeptFiles'
+import { onGoneElsewhere, onLeftElsewhere } from '@/media/outbox/keptFiles'
+import { showKeptFiles, showLostFilms, takeLeftFile } from '@/media/outbox/showKeptFiles'
 import { retryVideoNote } from '@/media/outbox/videoNotes'
 import { resetGeoSession, sayGeoGoodbye } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
@@ -48,6 +48,7 @@ export function wireMedia(): void {
   waitingFiles.dropChat.connect(dropFilesTo)
   waitingFiles.takeOver.connect(() => showKeptFiles(bareJid(useSession.getState().jid)))
   onGoneElsewhere(dropSentElsewhere)
+  onLeftElsewhere((messageId) => void takeLeftFile(messageId))
   useSession.subscribe(({ jid }, before) => {
     if (jid && !sameBareJid(jid, before.jid)) void showKeptFiles(bareJid(jid))
   })

@@ -1,3 +1,4 @@
+import { answerWithin } from '@/core/answerWithin'
 import { userErrorText } from '@/core/errorText'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -13,6 +14,7 @@ import {
   forgetFilesOf,
   isStored,
   keepFile,
+  keptMessages,
   linkOf,
   mayHaveLeft,
   type WaitingFile,
@@ -78,8 +80,15 @@ const isOnline = (owner: string) => isCurrentFileOwner(owner) && useSession.getS
 export const filesTo = (chat: string, files: readonly OutboxFile[] = allFiles()): OutboxFile[] =>
   files.filter(({ owner, to }) => isCurrentFileOwner(owner) && sameBareJid(to, chat))
 
-/** What the signed-in account would lose with the device. */
-export const unsentFileCount = (): number => allFiles().filter(({ owner }) => isCurrentFileOwner(owner)).length
+/** What the signed-in account would lose with the device, whichever tab it waits in. */
+export async function unsentFileCount(): Promise<number> {
+  const here = allFiles().filter(({ owner }) => isCurrentFileOwner(owner))
+  const kept = await answerWithin(COUNT_MS, () => keptMessages(currentOwner()), [])
+  return new Set([...here.map(({ messageId }) => messageId), ...kept]).size
+}
+
+/** A silent database keeps nobody from signing out. */
+const COUNT_MS = 1000
 
 /** Reading a larger one twice at once can take a phone's memory. It lies on the disk once it has to wait. */
 const LARGE_BYTES = 32 * 1024 * 1024

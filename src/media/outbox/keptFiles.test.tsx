@@ -239,10 +239,24 @@ test('a recording that waits in two tabs is offered in none once it was sent in 
   expect(second.filesTo(boris)).toEqual([])
 })
 
+test('a photo from a tab without keys leaves from the one that has them', async () => {
+  const first = await startProgram({ uploads: true })
+  const second = await startProgram({ uploads: true })
+  const { encryption } = await import('@/xmpp/ports')
+  encryption.canEncrypt.connect(() => false)
+  await second.sendFiles([voice('photo', 'p2')])
+  expect(await second.areFilesKept()).toBe(true)
+  expect([sent, localStorage.getItem('tremzorchat-file-left')]).toEqual([[], 'p2'])
+  await first.takeLeftFile('p2')
+  expect(sent.map(({ attrs }) => attrs.id)).toEqual(['p2'])
+})
+
 test('whoever signs out takes his files along', async () => {
   const before = await startProgram({ uploads: false })
   await before.sendFiles([voice('secret', 'v1')])
-  expect(before.unsentFileCount()).toBe(1)
+  await before.areFilesKept()
+  const other = await startProgram({ uploads: false })
+  expect([other.filesTo(boris), await other.unsentFileCount()]).toEqual([[], 1]) // it asks for both tabs
   await before.forgetOwnFiles()
   const after = await startProgram({ uploads: true })
   expect(await after.readKeptFiles(anna)).toEqual([])

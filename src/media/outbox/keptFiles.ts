@@ -5,9 +5,11 @@ import { log } from '@/core/log/logger'
 import { holdPage } from '@/core/pageHolds'
 import type { MediaKind } from '@/core/session/chatMessage'
 import { taskQueue } from '@/core/taskQueue'
+import { writeItem } from '@/core/storedItem'
 import { withTimeout } from '@/core/withTimeout'
 import { noteFilmSafe } from '@/media/outbox/lostFilms'
 import type { ReplyTarget } from '@/xmpp/outbox/outboxItems'
+import { encryption } from '@/xmpp/ports'
 
 /*
  * What waits to be sent lies encrypted on this device, under the id of its message, until it has left: nobody can say
@@ -110,6 +112,7 @@ export function keepFile(waiting: WaitingFile): void {
       await inDatabase((database) => database.put('files', stored, keyOf(waiting)))
       noteFilmSafe(waiting)
       if (isNewest()) noteKept(waiting.messageId)
+      if (!waiting.held && !encryption.canEncrypt()) writeItem(LEFT_KEY, waiting.messageId)
     } catch (error) {
       log.warn('upload', 'a waiting file is in memory only', error)
       if (isNewest() && !(await isReadable(file))) noteKept(waiting.messageId) // nothing is left that the page could lose
@@ -133,6 +136,8 @@ export const areFilesKept = (): Promise<boolean> => inTurn(() => Promise.resolve
 
 /** Tells the other tabs, which may wait with it too. */
 const GONE_KEY = 'tremzorchat-file-gone'
+/** Tells the tab that has the keys. */
+const LEFT_KEY = 'tremzorchat-file-left'
 
 /** It has left, or the user doesn't want it any more. */
 export function forgetFile(id: FileId): void {
@@ -151,16 +156,27 @@ export function forgetFile(id: FileId): void {
   })
 }
 
-/** Calls back with the message of each file that another tab is done with. */
-export const onGoneElsewhere = (listener: (messageId: string) => void): void =>
+const onNews = (news: string) => (listener: (messageId: string) => void) =>
   window.addEventListener('storage', ({ key, newValue }) => {
-    if (key === GONE_KEY && newValue) listener(newValue)
+    if (key === news && newValue) listener(newValue)
   })
+
+/** Calls back with the message of each file that another tab is done with. */
+export const onGoneElsewhere = onNews(GONE_KEY)
+/** Calls back with the message of each file that waits on the disk, since the other tab has no keys. */
+export const onLeftElsewhere = onNews(LEFT_KEY)
 
 export async function forgetFilesOf(owner: string): Promise<void> {
   for (const [messageId, { waiting }] of unkept) if (waiting.owner === owner) noteKept(messageId)
   await inTurn(() => inDatabase((database) => database.delete('files', allOf(owner))))
 }
+
+/** The messages whose files lie on the disk, whichever tab they wait in. */
+export const keptMessages = (owner: string): Promise<string[]> =>
+  inTurn(async () => {
+    const keys = await inDatabase((database) => database.getAllKeys('files', allOf(owner)))
+    return (keys as ReturnType<typeof keyOf>[]).map(([, messageId]) => messageId!)
+  })
 
 async function openFile({ about, bytes }: StoredFile): Promise<WaitingFile[]> {
   const [fields, content] = await Promise.all([decryptSecret(about), decryptBytes(bytes)])

@@ -1,5 +1,12 @@
 import { enqueueFileOutbox, filesTo, flushFileOutbox, hasFileLeft, isCurrentFileOwner } from '@/media/outbox/fileOutbox'
-import { areFilesKept, forgetFile, isStored, readKeptFiles, type WaitingFile } from '@/media/outbox/keptFiles'
+import {
+  areFilesKept,
+  findKeptFile,
+  forgetFile,
+  isStored,
+  readKeptFiles,
+  type WaitingFile,
+} from '@/media/outbox/keptFiles'
 import { tellLostFilms } from '@/media/outbox/lostFilms'
 import { showKeptNote } from '@/media/outbox/videoNotes'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -23,6 +30,16 @@ export async function showKeptFiles(owner: string): Promise<void> {
     files.filter(({ messageId }) => isStored(messageId)).forEach(show) // the rest was taken out meanwhile
     void flushFileOutbox()
   })
+}
+
+/** A tab without keys leaves it to the one that has them. */
+export async function takeLeftFile(messageId: string): Promise<void> {
+  if (!encryption.canEncrypt()) return
+  const { account, sameAccount } = captureSession()
+  const file = await findKeptFile({ owner: account, messageId })
+  if (!file || !sameAccount()) return
+  show(file)
+  await flushFileOutbox()
 }
 
 /** Tells of films that were on their way when the program ended, as soon as this page has the keys. */

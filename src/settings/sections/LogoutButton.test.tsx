@@ -23,7 +23,7 @@ test('whoever signs out learns that others keep what he deleted', async () => {
   const close = mount(<LogoutButton />)
   await act(async () => button('Выйти')!.click())
   const warning = 'Ещё не удалено у других: 1 сообщение. После выхода оно там останется. '
-  expect(useConfirmDialog.getState()?.message).toBe(warning + QUESTION)
+  await vi.waitFor(() => expect(useConfirmDialog.getState()?.message).toBe(warning + QUESTION))
   close()
 })
 
@@ -39,6 +39,6 @@ test.each([
     getTextOutbox().enqueue({ id: `m${n}`, to: 'boris@kavinta.test', body: 'Привет', ts: n, attempts: 0, nextAt: 0 })
   const close = mount(<LogoutButton />)
   await act(async () => button('Выйти')!.click())
-  expect(useConfirmDialog.getState()?.message).toBe(question)
+  await vi.waitFor(() => expect(useConfirmDialog.getState()?.message).toBe(question))
   close()
 })

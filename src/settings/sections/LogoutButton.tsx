@@ -15,11 +15,11 @@ const messages = (count: number) => countOf(count, 'сообщение', 'соо
  * What the user loses: files and recordings leave the device with him. A web page keeps no trace of texts that wait
  * either, where the shells offer to send them again. Nobody deletes later what still waits to be deleted.
  */
-function lostMessages(): string {
+async function lostMessages(): Promise<string> {
   const queued = activeTextOutbox()?.ofAllTabs() ?? []
   const texts = detectPlatform() === 'web' ? queued.filter(({ change }) => !change).length : 0
   const deletions = queued.filter(({ change }) => change?.kind === 'retract').length
-  const count = texts + unsentFileCount()
+  const count = texts + (await unsentFileCount())
   const lost = wordFor(count, 'оно пропадёт', 'они пропадут', 'они пропадут')
   const stays = wordFor(deletions, 'оно там останется', 'они там останутся', 'они там останутся')
   return [
@@ -42,7 +42,7 @@ function whatStays(): string {
 export function LogoutButton({ danger = false }: { danger?: boolean }) {
   const [leaving, setLeaving] = useState(false) // on a dead connection the goodbye takes seconds
   const logout = async () => {
-    const lost = lostMessages()
+    const lost = await lostMessages()
     if (!(await confirmAction(`${lost}Выйти из аккаунта?${whatStays()}`, 'Выйти', { danger: lost !== '' }))) return
     setLeaving(true)
     useSettings.getState().setOpen(false) // it would spring up again over the next account
