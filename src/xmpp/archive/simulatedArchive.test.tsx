@@ -200,32 +200,39 @@ const doings = {
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  // Log and traces take most of the time.
+  for (const method of ['debug', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue()
+  vi.spyOn(crypto.subtle, 'digest').mockResolvedValue(new ArrayBuffer(32))
   plugMessaging()
   initLocalHistory()
 })
 afterEach(() => {
+  vi.restoreAllMocks()
   delete window.tremzorchat
   vi.useRealTimers()
 })
 
-test('whatever breaks, both chats hold in the end what the server has', async () => {
+test.each([
+  ['on a computer', false],
+  ['in a browser', true],
+])('whatever breaks %s, both chats hold in the end what the server has', async (_where, isBrowser) => {
   const doing = fc.tuple(fc.constantFrom(...(Object.keys(doings) as (keyof typeof doings)[])), fc.nat(99))
-  const program = fc.record({ isBrowser: fc.boolean(), isFast: fc.boolean() })
-  const anyLife = fc.asyncProperty(program, fc.array(doing, { maxLength: 30, size: 'max' }), async (program, story) => {
-    const life = beginLife(program)
+  const story = fc.array(doing, { maxLength: 30, size: 'max' })
+  const anyLife = fc.asyncProperty(fc.boolean(), story, async (isFast, steps) => {
+    const life = beginLife({ isBrowser, isFast })
     await life.restart()
     await doings['some texts'](life, 6)
     await life.connect()
     await doings['some quiet'](life, 10) // a shell has stored them
-    for (const [name, n] of story) await doings[name](life, n)
+    for (const [name, n] of steps) await doings[name](life, n)
 
     for (const when of ['in the end', 'after one more start']) {
       await life.connect()
-      if (program.isBrowser) await life.scrollUp()
+      if (isBrowser) await life.scrollUp()
       expect(life.faults(), when).toEqual([])
       await doings['some quiet'](life, 99)
       await life.restart()
     }
   })
-  await fc.assert(anyLife, tries(10))
+  await fc.assert(anyLife, tries(5))
 })
