@@ -2,11 +2,11 @@ import type { Element } from '@xmpp/client-core'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { childElements, elText } from '@/core/elements'
 import { MAX_SUBJECT_LENGTH, withoutMarkPiles } from '@/core/incomingBounds'
-import { bareJid, jidResource } from '@/core/jid'
+import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { noteOpening, placeAtEnd, placedOnce, placeOfArrival } from '@/core/places/messagePlaces'
-import { followOtherDevice, placeByConfirmation } from '@/core/places/ownPlaces'
+import { noteOpening, placedOnce } from '@/core/places/messagePlaces'
+import { followOtherDevice } from '@/core/places/ownPlaces'
 import { isSignalChatMessage, isSignalModeMessage } from '@/core/protocol/signalIds'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -18,7 +18,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { applyAction, applyModeration, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
 import { noteThere, reactOnceThere } from '@/xmpp/actions/recentChanges'
-import { noteRoomMessageKept, noteRoomReplay, placeOfReplay } from '@/xmpp/archive/roomCatchUp'
+import { noteRoomMessageKept } from '@/xmpp/archive/roomCatchUp'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMdsOf } from '@/xmpp/markers/displayedSync'
@@ -28,6 +28,7 @@ import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { isWindowFocused } from '@/xmpp/notify/desktopNotification'
 import { countsAsUnread, onIncomingMessage, readIfViewed } from '@/xmpp/notify/notificationPolicy'
 import { androidNotifications, control, recovery } from '@/xmpp/ports'
+import { type Arrival, arrivalOf } from '@/xmpp/receiving/arrival'
 import { extractChatState } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
@@ -160,9 +161,38 @@ function isNews(room: string, message: ChatMessage): boolean {
   return message.ts > (entry.lastTs ?? 0) && countsAsUnread(message, entry)
 }
 
-function placeOfLive(chat: string, deferredSince: number | undefined): number {
-  const list = messagesWith(chat)
-  return deferredSince === undefined ? placeAtEnd(chat, list) : placeOfArrival(list, deferredSince)
+/** Shows a text in its chat, and tells the user and its sender. */
+async function takeText(stanza: Element, parsed: ParsedMessage, peer: string, arrival: Arrival): Promise<void> {
+  const { kind, at, place } = arrival
+  const group = stanza.attrs.type === 'groupchat'
+  const isRepeated = kind === 'repeated'
+  const isHistory = isRepeated && (serverNow() - at > ROOM_HISTORY_MS || !isNews(peer, parsed.msg))
+  const ts = !isRepeated && parsed.msg.ts === at ? timeOfNew(peer, at) : parsed.msg.ts
+  const dated = { ...parsed.msg, ts, ...(isHistory && { fromArchive: true as const }) }
+  const placed = placedOnce(dated, place, messagesWith(peer))
+  // In a group, what doesn't come live is decrypted in any order: a stranger's message with the same id may come before
+  // the quoted one.
+  const msg = !group || kind === 'live' ? withQuote(placed, peer) : placed
+  log.info('msg', 'recv', {
+    mine: msg.mine,
+    from: msg.from,
+    to: msg.to,
+    kind: msg.mediaKind,
+    length: msg.body.length,
+    id: msg.id,
+    encrypted: msg.encrypted,
+    omemoError: msg.omemoError,
+    group,
+  })
+  if (!msg.mine) readIfViewed(peer)
+  const inserted = session().addMessage(msg)
+  if (inserted) noteThere(peer, messageIds(msg))
+  if (group) noteRoomMessageKept(stanza, place)
+  // A known name or kind stays: a message doesn't tell it any better.
+  const known = contactOf(peer)
+  ensureContact(peer, group && !known?.kind ? { kind: 'group' } : undefined)
+  await answerAndNotify(msg, parsed, peer, inserted, isHistory)
+  applyPendingMdsOf(peer) // another device may have read the message before it arrived here
 }
 
 /**
@@ -170,7 +200,6 @@ function placeOfLive(chat: string, deferredSince: number | undefined): number {
  * keys.
  */
 export async function handleChatMessage(stanza: Element, deferredSince?: number): Promise<void> {
-  const arrivedAt = deferredSince ?? serverNow()
   const { sameAccount } = captureSession()
   const localJid = getLocalJid()
   const me = bareJid(localJid ?? session().jid)
@@ -190,23 +219,16 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
     return
   }
   const group = message.attrs.type === 'groupchat'
-  const chat = !group && carbonSent ? bareJid(message.attrs.to) : sender
-  const replayedAt = group ? noteRoomReplay(message) : undefined
-  const place = replayedAt === undefined ? placeOfLive(chat, deferredSince) : placeOfReplay(message, replayedAt)
-  if (carbonSent) followOtherDevice(chat)
-  const mucNick = group ? contactOf(sender)?.mucNick : undefined
-  // The user's other devices write under the same nick.
-  const isWrittenHere = () => messagesWith(chat).some(({ mine, id }) => mine && id === message.attrs.id)
-  const isEcho = group && replayedAt === undefined && jidResource(message.attrs.from) === mucNick && isWrittenHere()
-  if (isEcho) placeByConfirmation(message.attrs.id ?? '', chat)
-  const noteOpened = isEcho ? undefined : noteOpening(chat, place)
+  const arrival = arrivalOf(message, carbonSent, deferredSince)
+  const isRepeated = arrival.kind === 'repeated'
+  if (carbonSent) followOtherDevice(arrival.chat)
+  const noteOpened = arrival.isEcho ? undefined : noteOpening(arrival.chat, arrival.place)
   const parsed = await parseChatMessageEl(message, {
     meBare: me,
     forceMine: carbonSent || undefined,
-    mucNick,
-    arrivedAt,
-    archiveTs: replayedAt,
-    live: replayedAt === undefined,
+    mucNick: group ? contactOf(sender)?.mucNick : undefined,
+    live: !isRepeated,
+    ...(isRepeated ? { archiveTs: arrival.at } : { arrivedAt: arrival.at }),
   })
   noteOpened?.()
   if (!sameAccount()) {
@@ -219,37 +241,10 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
       log.debug('msg', `nothing to show: ${parsed.kind}`, { from: sender, id: message.attrs.id, children })
     return
   }
-  const peer = group ? sender : bareJid(parsed.msg.mine ? parsed.msg.to : parsed.msg.from)
-  if (parsed.kind === 'action') return applyAction(peer, parsed, { fromArchive: replayedAt !== undefined })
-  if (parsed.msg.omemoError && !parsed.msg.mine && !group && !parsed.msg.omemoTrustHelp)
-    setTimeout(() => void isKnownOnceLoaded(peer).then((known) => known && recovery.request(peer, parsed.msg.id)))
-
-  const roomHistory =
-    replayedAt !== undefined && (serverNow() - replayedAt > ROOM_HISTORY_MS || !isNews(peer, parsed.msg))
-  const ts = parsed.msg.ts === arrivedAt ? timeOfNew(peer, arrivedAt) : parsed.msg.ts
-  const dated = { ...parsed.msg, ts, ...(roomHistory && { fromArchive: true as const }) }
-  const placed = placedOnce(dated, place, messagesWith(peer))
-  // Replayed messages are decrypted in any order: a stranger's message with the same id may come before the quoted one.
-  const isInOrder = !group || (replayedAt ?? deferredSince) === undefined
-  const msg = isInOrder ? withQuote(placed, peer) : placed
-  log.info('msg', 'recv', {
-    mine: msg.mine,
-    from: msg.from,
-    to: msg.to,
-    kind: msg.mediaKind,
-    length: msg.body.length,
-    id: msg.id,
-    encrypted: msg.encrypted,
-    omemoError: msg.omemoError,
-    group,
-  })
-  if (!msg.mine) readIfViewed(peer)
-  const inserted = session().addMessage(msg)
-  if (inserted) noteThere(peer, messageIds(msg))
-  if (group) noteRoomMessageKept(message, place)
-  // A known name or kind stays: a message doesn't tell it any better.
-  const known = contactOf(peer)
-  ensureContact(peer, group && !known?.kind ? { kind: 'group' } : undefined)
-  await answerAndNotify(msg, parsed, peer, inserted, roomHistory)
-  applyPendingMdsOf(peer) // another device may have read the message before it arrived here
+  const { mine, from, to, id, omemoError, omemoTrustHelp } = parsed.msg
+  const peer = group ? sender : bareJid(mine ? to : from)
+  if (parsed.kind === 'action') return applyAction(peer, parsed, { fromArchive: isRepeated })
+  if (omemoError && !mine && !group && !omemoTrustHelp)
+    setTimeout(() => void isKnownOnceLoaded(peer).then((known) => known && recovery.request(peer, id)))
+  await takeText(message, parsed, peer, arrival)
 }
