@@ -183,6 +183,14 @@ test('an own text that was stored before it left learns that it left encrypted',
   expect(mergeMessageUpdate({ ...own, encrypted: false, receipt: 'sending' }, own)?.encrypted).toBe(true)
 })
 
+test('an own text that was edited before it left gets those words from the archive, but not those of an older copy', () => {
+  const own: ChatMessage = { ...opened, mine: true, mediaKind: 'text', receipt: 'sent' }
+  const archived: ChatMessage = { ...own, body: 'Привет!', stanzaIds: [{ by: own.from, id: 'S1' }] }
+  expect(mergeMessageUpdate({ ...own, encrypted: false }, archived)).toEqual(archived)
+  expect(mergeMessageUpdate({ ...own, edited: true }, archived)?.body).toBe(own.body)
+  expect(mergeMessageUpdate(archived, own)).toBeUndefined()
+})
+
 test('a video note whose link got lost with the program gets it back from the archive', () => {
   const link = 'aesgcm://share.test/note#key'
   const note: ChatMessage = { ...opened, mine: true, mediaKind: 'videonote', body: link, mediaUrl: link }

@@ -2,7 +2,7 @@ import { bareJid } from '@/core/jid'
 import { isHiddenMessage } from '@/core/protocol/hiddenBody'
 import { type ChatMessage, SAID_FIELDS, type StanzaId, writerOf } from '@/core/session/chatMessage'
 import { placeOf } from '@/core/session/messageOrder'
-import { isOtherEntry, isSameEntry, isSameMessage } from '@/core/session/sameMessage'
+import { isOtherEntry, isReadable, isSameEntry, isSameMessage } from '@/core/session/sameMessage'
 
 /** Whether the incoming copy opens what the stored one could not, and comes from the same person beyond doubt. */
 export function repairs(stored: ChatMessage, incoming: ChatMessage): boolean {
@@ -87,6 +87,17 @@ function placeFrom(stored: ChatMessage, incoming: ChatMessage): number | undefin
   return isOtherEntry(stored, incoming) ? Math.min(placeOf(stored), incoming.place) : incoming.place
 }
 
+/**
+ * Whether an own text meets its archived copy for the first time, with other words: it may be edited until it leaves, and
+ * the program may have ended before that was stored.
+ */
+const leftWithOtherWords = (stored: ChatMessage, incoming: ChatMessage): boolean =>
+  stored.mine &&
+  stored.body !== incoming.body &&
+  !stored.stanzaIds?.length &&
+  Boolean(incoming.stanzaIds?.length && incoming.encrypted) &&
+  [stored, incoming].every((message) => message.mediaKind === 'text' && isReadable(message))
+
 export const isUnsent = ({ receipt }: ChatMessage) => receipt === 'sending' || receipt === 'failed'
 
 /** The stored message with what another copy of it adds; undefined when it adds nothing. */
@@ -113,8 +124,9 @@ export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): 
   // A video note's bubble stands before there is a link, and the program may have ended right after it left.
   if (stored.mine && stored.mediaKind === 'videonote' && !stored.body && !stored.retracted && incoming.encrypted)
     merged = { ...merged, body: incoming.body, mediaUrl: incoming.mediaUrl, encrypted: true }
+  if (leftWithOtherWords(stored, incoming)) merged = { ...merged, body: incoming.body }
   // A message is encrypted as it leaves, and the program may have ended before that was stored.
-  if (stored.mine && !merged.encrypted && !merged.omemoError && incoming.encrypted && incoming.body === stored.body)
+  if (stored.mine && !merged.encrypted && !merged.omemoError && incoming.encrypted && incoming.body === merged.body)
     merged = { ...merged, encrypted: true }
   // A new device may first get back the words of an invitation that it couldn't read, and then the invitation itself.
   if (incoming.cabinInvite && !merged.cabinInvite && !merged.retracted && incoming.body === merged.body)

@@ -36,7 +36,7 @@ export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
 
 // Who stores a copy
 
-const isReadable = ({ omemoError, edited, retracted }: ChatMessage) => !omemoError && !edited && !retracted
+export const isReadable = ({ omemoError, edited, retracted }: ChatMessage) => !omemoError && !edited && !retracted
 
 /** Nobody vouches for what came unencrypted. Records of earlier versions may not tell. */
 const isInClear = ({ encrypted, omemoError }: ChatMessage) => encrypted === false && !omemoError
