@@ -13,6 +13,7 @@ export type Platform = 'web' | 'desktop' | 'phone'
 async function loadParts() {
   return {
     ...(await import('@/calls/engineDoor')),
+    ...(await import('@/core/appBus')),
     ...(await import('@/core/chatprefs/chatPrefs')),
     ...(await import('@/core/session/messagePreview')),
     ...(await import('@/core/session/sessionStore')),
@@ -21,9 +22,17 @@ async function loadParts() {
     ...(await import('@/crypto/backup/createBackup')),
     ...(await import('@/crypto/backup/replaceKeysInUse')),
     ...(await import('@/crypto/backup/restoreBackup')),
+    ...(await import('@/crypto/control/sealControl')),
     ...(await import('@/crypto/keys/snapshotFlush')),
     ...(await import('@/crypto/manager/deviceListing')),
+    ...(await import('@/crypto/manager/deviceLists')),
+    ...(await import('@/crypto/manager/managerState')),
+    ...(await import('@/crypto/manager/ownDevices')),
+    ...(await import('@/crypto/manager/pepNodes')),
+    ...(await import('@/crypto/trust/deviceTrust')),
+    ...(await import('@/crypto/trust/roomPeople')),
     ...(await import('@/crypto/trust/roomRecipients')),
+    ...(await import('@/crypto/trust/trustMap')),
     ...(await import('@/xmpp/actions/editAndRetract')),
     ...(await import('@/xmpp/archive/chatHistoryPages')),
     ...(await import('@/xmpp/client/sessionRuntime')),
@@ -31,9 +40,11 @@ async function loadParts() {
     ...(await import('@/xmpp/outbox/appTextOutbox')),
     ...(await import('@/xmpp/outbox/outboxStore')),
     ...(await import('@/xmpp/outbox/textOutbox')),
+    ...(await import('@/xmpp/ports')),
     ...(await import('@/xmpp/rooms/bookmarks')),
     ...(await import('@/xmpp/rooms/joinRoom')),
     ...(await import('@/xmpp/sending/reactions')),
+    ...(await import('@/xmpp/sending/sendFile')),
     ...(await import('@/xmpp/sending/sendText')),
     ...(await import('@/xmpp/session/connect')),
   }
@@ -63,6 +74,10 @@ async function startProgram(platform: Platform) {
   wireCalls()
   wireEncryption()
   wireMessaging()
+  parts.attachments.prepareUpload.connect((uploadBlob) =>
+    Promise.resolve({ uploadBlob, uploadName: 'a', uploadMime: 'b', finish: (url) => url.replace('https', 'aesgcm') }),
+  )
+  parts.attachments.upload.connect(() => Promise.resolve({ getUrl: 'https://share.kavinta.test/a' }))
   parts.initLocalHistory()
   parts.getTextOutbox()
   useShell.setState({ screen: 'chats' })
@@ -75,6 +90,8 @@ async function startProgram(platform: Platform) {
 export type Parts = Awaited<ReturnType<typeof startProgram>>
 
 export const BACKUP_PASSWORD = 'correct horse'
+/** Until somebody has found his file. The server tells of everybody's devices meanwhile. */
+const CHOOSING_MS = 5000
 
 /** Somebody's device, on which the program is opened and closed. */
 export class TestDevice {
@@ -117,7 +134,9 @@ export class TestDevice {
       this.parts = await startProgram(this.platform)
       this.onStarted()
       const { getBackupGateAccount, onBackupGate, connectXmpp } = this.parts
-      onBackupGate(() => getBackupGateAccount() && queueMicrotask(() => void this.answerForKeys()))
+      onBackupGate(
+        () => getBackupGateAccount() && setTimeout(() => void this.answerForKeys(), this.backup && CHOOSING_MS),
+      )
       const { name, password } = this.person
       connectXmpp({ user: name, password }).catch(() => {}) // it tries again by itself
     })
