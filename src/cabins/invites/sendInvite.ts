@@ -62,8 +62,8 @@ async function sendRoomInvite(toRoom: string, cabinName: string, to: string, acc
   if (access) {
     if (!access.accessGranted) await grantRoomAccess(room, recipient)
     check()
-    const confirmed = new Set([...roomRecipients.load(sender, room), sender, recipient])
-    roomRecipients.save(sender, room, [...confirmed])
+    const allowed = new Set([...roomRecipients.load(sender, room), sender, recipient])
+    roomRecipients.save(sender, room, [...allowed])
     noteMember(room, recipient) // the list of who may enter shows him at once
     await rememberRoom(room, name, recipient, pin).catch((error: unknown) =>
       log.warn('room', 'catalog save failed', { error }),

@@ -11,7 +11,7 @@ import { RecordButton, type RecordMode } from '@/chat/composer/RecordButton'
 import { RecordingBar } from '@/chat/composer/RecordingBar'
 import { ReplyPreview } from '@/chat/composer/ReplyPreview'
 import { addressed, sendTogether } from '@/chat/composer/sendAttachments'
-import { noteWordsChanged, takeReply, sendOrReturn, sendWithoutEncryption } from '@/chat/composer/sendComposed'
+import { noteWordsChanged, takeReply, sendOrReturn, sendComposedInClear } from '@/chat/composer/sendComposed'
 import { UploadBar } from '@/chat/composer/UploadBar'
 import { useDraftText } from '@/chat/composer/useDraftText'
 import { useFieldFocus } from '@/chat/composer/useFieldFocus'
@@ -133,7 +133,7 @@ export function MessageForm({
     const unchanged = () =>
       field.current?.value === written && !replyDraftStore.getState().reply && getPendingAttachments() === picked
     setAskingPlain(true)
-    if ((await sendWithoutEncryption(place, written, unchanged)) && field.current?.value === written) {
+    if ((await sendComposedInClear(place, written, unchanged)) && field.current?.value === written) {
       write('')
       typing.onSend()
       requestScrollToBottom()

@@ -52,7 +52,7 @@ const PLAIN_QUESTION =
  * Sends one message without encryption once the user agreed to exactly that. `unchanged` tells whether the composer
  * still holds what was agreed to. Answers whether the text left.
  */
-export async function sendWithoutEncryption(
+export async function sendComposedInClear(
   { owner, chat }: WritingPlace,
   written: string,
   unchanged: () => boolean,

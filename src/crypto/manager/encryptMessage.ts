@@ -84,7 +84,7 @@ async function encryptFor(
     throw new EncryptRefused('not_ready', 'OMEMO не готов (включите 🔒 или перезайдите).')
   const audience = audienceOf(account, thisDevice, to, options)
   const { peer, group, self, refusedToo, people, awaited } = audience
-  demandConfirmedPeople(audience, 'Проверьте участников защищённой комнаты перед отправкой')
+  demandAllowedPeople(audience, 'Проверьте участников защищённой комнаты перед отправкой')
   log.marker('OMEMO_ENCRYPT_BEGIN', { peer, group, self, members: people.length })
 
   const mustVerify = options.requireVerifiedRecipients === true && !group && !self
@@ -171,7 +171,7 @@ async function openSessions(
   return open
 }
 
-function demandConfirmedPeople({ account, peer, group, refusedToo, people, away }: Audience, refusal: string): void {
+function demandAllowedPeople({ account, peer, group, refusedToo, people, away }: Audience, refusal: string): void {
   if (group && !refusedToo && unconfirmedRoomRecipients(account, peer, [...people, ...away]).length > 0)
     throw new EncryptRefused('no_trusted', refusal)
 }
@@ -207,7 +207,7 @@ function recipientCheck(
   return (isSealed) => {
     capture.check()
     if (verified) demandStillVerified(verified, isSealed)
-    demandConfirmedPeople(audience, 'Список участников изменился. Проверьте комнату перед отправкой.')
+    demandAllowedPeople(audience, 'Список участников изменился. Проверьте комнату перед отправкой.')
     if (trusted.some(({ jid, deviceId }) => !resolveDeviceTrust(jid, deviceId, { recordUnknown: false }).allowEncrypt))
       throw new EncryptRefused('no_trusted', 'Доверие к устройству изменилось. Сообщение осталось на устройстве.')
   }

@@ -8,6 +8,25 @@ import { hasConfirmedDevice } from '@/crypto/trust/trustMap'
 import type { DeviceRef } from '@/crypto/worker/protocol'
 import type { EncryptOptions } from '@/xmpp/ports'
 
+/*
+ * Who gets a key for what. "Trusted" are the devices that somebody had when this one first saw him, and those that the
+ * user confirmed since; never one that he refused. In a room these are the readers, of everybody whom the user allowed
+ * to read there. To one person:
+ *
+ * What                        | his devices                                          | the user's own
+ * --------------------------- | ---------------------------------------------------- | --------------
+ * text, edit                  | confirmed; a text waits until he has decided on each | trusted
+ * file, invitation, reaction  | trusted; once any is confirmed, only confirmed ones  | trusted
+ * lost text, on request       | the same, but for those off his list when it left    | trusted
+ * call, place, what passes    | the same                                             | none
+ * answer to a call            | trusted                                              | none
+ * request for a lost text     | trusted                                              | trusted
+ * deletion, in rooms too      | all that may have read it, refused ones too          | all
+ * notes to oneself            |                                                      | trusted
+ *
+ * A signal in a cabin's call has one reader: see `cabinCall.ts`.
+ */
+
 /** What the encryption's own callers may ask for besides. */
 export interface SealOptions extends EncryptOptions {
   /** Devices of the recipient that get no key, trusted or not. */

@@ -27,10 +27,10 @@ export function loadRoomRecipients(account: string, room: string): string[] {
   return Array.isArray(list) && list.length <= MAX_READERS && list.every(isBareJid) ? list : []
 }
 
-/** The members to whom nothing encrypted may go yet. */
+/** The members whom the user hasn't allowed to read. That says nothing about their devices. */
 export function unconfirmedRoomRecipients(account: string, room: string, members: readonly string[]): string[] {
-  const confirmed = new Set([bareJid(account), ...loadRoomRecipients(account, room)])
-  return distinctBare(members).filter((member) => !confirmed.has(member))
+  const allowed = new Set([bareJid(account), ...loadRoomRecipients(account, room)])
+  return distinctBare(members).filter((member) => !allowed.has(member))
 }
 
 export function isConfirmedRoomRecipient(account: string, room: string, jid: string): boolean {

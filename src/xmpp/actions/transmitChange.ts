@@ -22,7 +22,7 @@ import { control, encryption, type EncryptOptions, type Sealed } from '@/xmpp/po
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { originIdChild } from '@/xmpp/sending/textStanza'
-import { demandKeys, roomPeople, roomReaders, seal, unlessLineBreaks } from '@/xmpp/sending/transmitText'
+import { demandKeys, everyRoomReader, roomReaders, seal, unlessLineBreaks } from '@/xmpp/sending/transmitText'
 
 /** A queued deletion, edit or set of reactions. */
 export type QueuedChange = OutboxItem & { change: MessageChange }
@@ -39,7 +39,7 @@ function sealAction(peer: string, change: Action, account: string, refusal: stri
   const targetId = (deletes && isGroup && own && assignedId(own, peer)) || change.targetId
   // The edit repeats a message that another own device may have sent to confirmed devices only.
   const readers: EncryptOptions['readers'] = deletes ? 'refused too' : own?.encrypted ? 'confirmed' : undefined
-  const room = isGroup ? (deletes ? roomPeople : roomReaders)(account, peer) : undefined
+  const room = isGroup ? (deletes ? everyRoomReader : roomReaders)(account, peer) : undefined
   const isAlone = room && room.members.length + room.awayMembers.length === 0
   if (isAlone && refusal) throw new DeliveryRefused(refusal) // only the room could do it
   if (isAlone) throw new NoReadersYet('🔒 Не найдены устройства участников группы.')

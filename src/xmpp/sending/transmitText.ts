@@ -54,7 +54,7 @@ export function roomReaders(account: string, room: string): { members: string[];
 }
 
 /** Everybody who may have read something in a room, whatever he is allowed now. */
-export const roomPeople = (account: string, room: string): { members: string[]; awayMembers: string[] } => ({
+export const everyRoomReader = (account: string, room: string): { members: string[]; awayMembers: string[] } => ({
   members: useSession.getState().getMucMemberBareJids(room),
   awayMembers: roomRecipients.everybody(account, room),
 })
