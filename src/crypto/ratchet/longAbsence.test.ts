@@ -117,7 +117,10 @@ test('what came late in an earlier session doesn’t bring back one for places t
 })
 
 /** Anna shows her place for weeks. Boris looks at it for a moment where `looks` says so, once for each 900 places. */
-async function afterWeeksOfPlaces(looks: (session: number) => boolean) {
+async function afterWeeksOfPlaces(
+  looks: (session: number) => boolean,
+  firstLook?: (anna: TestDevice, boris: TestDevice) => Promise<void>,
+) {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const [anna, boris] = await friends()
@@ -135,6 +138,7 @@ async function afterWeeksOfPlaces(looks: (session: number) => boolean) {
     if (!looks(session)) continue
     const seen = await boris.ask({ op: 'decryptPayload', ...sender, bodyB64, prekey, payload, fresh: false })
     expect(seen.text).toBe('here')
+    if (session === 0) await firstLook?.(anna, boris)
   }
   return [anna, boris] as const
 }
@@ -152,3 +156,17 @@ test.each([false, true])('who saw her place weeks ago can write to her, or call 
   expect(await boris.read(anna, await seals(anna, boris, 'text'))).toBe('text')
   expect((await seals(boris, anna, 'text', passing)).prekey).toBe(false)
 })
+
+test.each([false, true])(
+  'who answered at his first look, if only with his place (%s), can read her ever after',
+  async (passing) => {
+    const [anna, boris] = await afterWeeksOfPlaces(
+      () => true,
+      async (anna, boris) => {
+        expect(await anna.read(boris, await seals(boris, anna, 'answer', passing))).toBe('answer')
+        for (let n = 0; n < 25; n++) await seals(anna, boris, '', true)
+      },
+    )
+    expect(await boris.read(anna, await seals(anna, boris, 'text'))).toBe('text')
+  },
+)

@@ -116,7 +116,9 @@ export class SessionCipher {
         direction: 'sending',
       })
       const message = legacyOmemoProfile.frameMessage(encoded, mac)
-      if (!aside) this.save(record, session)
+      const isFirstAwaited = session.begunInPassing && !session.isAwaited && !(passing && pendingPreKey)
+      if (isFirstAwaited) session.isAwaited = true
+      if (!aside || isFirstAwaited) this.save(record, session)
 
       // Only a plain message makes the other side return to a session.
       if (!pendingPreKey || callsBack) return { type: 1, body: message }

@@ -2,6 +2,19 @@ import { toBinaryString, type Bytes } from '@/core/bytes'
 import type { MissingSession } from '@/crypto/worker/protocol'
 import type { KeyPair } from './curve'
 
+/*
+ * All sessions with one device. One is open, and sends. The others read what comes late, and open again when the other side
+ * goes on in them. What nobody stores, such as places, music and the signals of calls, goes "in passing": it comes all the
+ * time, and whoever is away never needs it.
+ *
+ * | A session                  | begins                                         | takes                      | goes, once closed                        |
+ * | -------------------------- | ---------------------------------------------- | -------------------------- | ---------------------------------------- |
+ * | for texts                  | when the last one is full, or may be forgotten | 900, of them 20 in passing | as the oldest of 40                      |
+ * | beside that one            | when it has had its 20                         | 900 in passing             | as the oldest of 20 without an answer    |
+ * | of the other side's beside | when we see something of it                    | our answers, for an hour   | as the oldest of 4, or 10 if we answered |
+ * | out of a backup            | when that is restored                          | nothing: it only reads     | as the oldest of 40                      |
+ */
+
 export const BaseKeyOwner = { OURS: 1, THEIRS: 2 } as const
 export const ChainKind = { SENDING: 1, RECEIVING: 2 } as const
 
@@ -43,6 +56,8 @@ export interface SessionState {
    * it: until then the other side may have forgotten it.
    */
   begunInPassing?: number
+  /** Begun in passing, but the other side goes on in it as soon as it reads what went there: a text, or our answer. */
+  isAwaited?: true
   /** By the binary string of the chain's ratchet key: ours for a sending chain, the remote one for a receiving chain. */
   chains: Map<string, Chain>
 }
@@ -59,16 +74,15 @@ const CHAIN_LIMIT = 900
 const PASSING_LIMIT = 20
 
 const SESSION_LIMIT = 40
-/**
- * Of closed sessions that the other side never answered. It may still answer in one of the last: places fill these in
- * three days.
- */
+/** Of sessions that we began in passing and the other side never answered. Places fill these in three days. */
 const UNANSWERED_LIMIT = 20
 /**
- * Of closed sessions that the other side began in passing. It goes on in the last one alone, and whoever looks at a
- * friend's place now and then gets another one each time, with up to 900 skipped keys.
+ * Of sessions that the other side began in passing. Whoever looks at a friend's place now and then gets another one each
+ * time, with up to 900 skipped keys, and she goes on in the last one alone.
  */
 const PASSED_LIMIT = 4
+/** Of those in which we answered, for she goes on in the last one whose answer reached her. */
+const ANSWERED_LIMIT = 10
 /** Of the keys that one of those skipped. Only what is on its way at that moment may still need them. */
 const PASSED_KEYS = 20
 /** On the road, places fill two or three sessions in that time: both sides still have them. */
@@ -105,9 +119,6 @@ export const copySession = (session: SessionState): SessionState => ({
     ]),
   ),
 })
-
-const smallest = <T>(items: T[], value: (item: T) => number): T | undefined =>
-  items.reduce<T | undefined>((best, item) => (best && value(best) <= value(item) ? best : item), undefined)
 
 function pruneOldChains(session: SessionState): void {
   const beyondLimit = session.oldRatchetList.toSorted((a, b) => a.added - b.added).slice(0, -OLD_RATCHET_LIMIT)
@@ -198,18 +209,23 @@ export class SessionRecord {
     pruneOldChains(session)
     this.sessions.set(toBinaryString(session.indexInfo.baseKey), session)
     const closed = this.getSessions().filter((stored) => !isOpen(stored))
-    const unanswered = closed.filter(({ pendingPreKey }) => pendingPreKey)
-    const passed = closed.filter(({ pendingPreKey, begunInPassing }) => !pendingPreKey && begunInPassing)
-    for (const { indexInfo } of [...unanswered.slice(0, -UNANSWERED_LIMIT), ...passed.slice(0, -PASSED_LIMIT)])
-      this.sessions.delete(toBinaryString(indexInfo.baseKey))
-    for (const { messageKeys } of passed.flatMap(({ chains }) => [...chains.values()]))
+    const passing = closed.filter(({ begunInPassing }) => begunInPassing)
+    for (const { messageKeys } of passing.flatMap(({ chains }) => [...chains.values()]))
       for (const counter of [...messageKeys.keys()].slice(0, -PASSED_KEYS)) messageKeys.delete(counter)
+    const [unawaited, awaited] = [passing.filter((one) => !one.isAwaited), passing.filter((one) => one.isAwaited)]
+    this.drop([
+      ...unawaited.filter(isBegunHere).slice(0, -UNANSWERED_LIMIT),
+      ...unawaited.filter((one) => !isBegunHere(one)).slice(0, -PASSED_LIMIT),
+      ...awaited.filter((one) => !isBegunHere(one)).slice(0, -ANSWERED_LIMIT),
+    ])
     pruneSkippedKeys(closed)
-    while (this.sessions.size > SESSION_LIMIT) {
-      const others = [...this.sessions].filter(([, stored]) => !isOpen(stored))
-      const [key, oldest] = smallest(others, ([, stored]) => stored.indexInfo.closed)!
-      console.debug('Deleting session closed at', oldest.indexInfo.closed)
-      this.sessions.delete(key)
+    this.drop(this.getSessions().slice(0, -SESSION_LIMIT))
+  }
+
+  private drop(sessions: readonly SessionState[]): void {
+    for (const { indexInfo } of sessions) {
+      console.debug('Deleting session closed at', indexInfo.closed)
+      this.sessions.delete(toBinaryString(indexInfo.baseKey))
     }
   }
 

@@ -96,6 +96,7 @@ function readSession(stored: Json): SessionState | undefined {
         : undefined,
     beside: typeof stored.beside === 'string' ? stored.beside : undefined,
     begunInPassing: typeof stored.begunInPassing === 'number' ? stored.begunInPassing : undefined,
+    isAwaited: stored.isAwaited === true || undefined,
     chains,
   }
 }
