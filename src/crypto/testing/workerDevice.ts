@@ -12,6 +12,7 @@ import { SnapshotKeyStore } from '@/crypto/worker/snapshotKeyStore'
 
 /** A device for tests: a crypto worker without its thread. */
 export interface TestDevice extends DeviceRef {
+  store: SnapshotKeyStore
   ask<Op extends WorkerOp>(request: WorkerRequest<Op>): Promise<Gives<Op>>
   /** Its published keys as a contact gets them, with the one-time prekey at this place, if any. */
   bundle(preKey?: number): Promise<PeerBundle>
@@ -35,6 +36,7 @@ export async function testDevice(jid: string, snapshot?: OmemoSnapshot): Promise
   return {
     jid,
     deviceId,
+    store,
     ask,
     async bundle(place) {
       const keys = await ask({ op: 'getPublicBundle' })

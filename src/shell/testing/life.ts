@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
 import { type Random, seededRandom } from '@/core/testing/seededRandom'
 import type { TestDevice } from '@/shell/testing/device'
-import type { Family } from '@/shell/testing/family'
-import { pass, settle, simulate } from '@/shell/testing/simulation'
+import * as wholePrograms from '@/shell/testing/simulation'
 
 /*
  * A random life with a model beside it. A model tells what people do, and what must be true in each quiet moment. Here is
@@ -20,19 +19,24 @@ export interface Choice {
   number: () => number
 }
 
-export interface Step {
+interface Device {
+  readonly name: string
+  readonly isOpen: boolean
+}
+
+export interface Step<Of extends Device = TestDevice> {
   /** How often, beside the other steps, in an average life. */
   often: number
   /** Which devices; without it those on which the program runs. */
-  may?: (device: TestDevice) => boolean
+  may?(device: Of): boolean
   /** For what happens to everybody at once. */
   who?: 'all'
-  does: (device: TestDevice, choice: Choice) => unknown
+  does(device: Of, choice: Choice): unknown
 }
 
-export interface Life {
-  family: Family
-  steps: Record<string, Step>
+export interface Life<Of extends Device = TestDevice> {
+  family: { readonly devices: readonly Of[]; comesTogether(): Promise<void> }
+  steps: Record<string, Step<Of>>
   /** So long after each step the next one comes; a second without it. After 0 not even what was said has arrived. */
   pauseMs?: number
   /** After each pause: what people see then. */
@@ -42,6 +46,9 @@ export interface Life {
   /** What is wrong in a quiet moment. */
   faults: () => string[]
 }
+
+/** How time goes by, and what tells that all is done. `simulate` answers how to end it. */
+export type World = Pick<typeof wholePrograms, 'simulate' | 'settle' | 'pass'>
 
 /** So long everything may take until it is as it must be. */
 const PATIENCE_MS = 300_000
@@ -59,13 +66,15 @@ class Teller {
   /** The lines of what happened so far, and when each began. */
   readonly story: string[] = []
   readonly times: string[] = []
-  private readonly life: Life
+  private readonly life: Life<Device>
+  private readonly world: World
   private readonly random: Random
   private readonly often: Map<string, number>
   private lastNumber = 0
 
-  constructor(life: Life, seed: number) {
+  constructor(life: Life<Device>, world: World, seed: number) {
     this.life = life
+    this.world = world
     this.random = seededRandom(seed)
     const most = Math.max(...Object.values(life.steps).map(({ often }) => often))
     this.often = new Map(
@@ -79,9 +88,9 @@ class Teller {
   }
 
   private isForAll = (name: string) => name === QUIET || this.life.steps[name]!.who === 'all'
-  private mayDo(name: string): TestDevice[] {
-    const { may = ({ isOpen }) => isOpen } = this.life.steps[name]!
-    return this.life.family.devices.filter(may)
+  private mayDo(name: string): Device[] {
+    const step = this.life.steps[name]!
+    return this.life.family.devices.filter((device) => step.may?.(device) ?? device.isOpen)
   }
 
   /** The beginning of a new line: one of what can be done now. */
@@ -128,8 +137,8 @@ class Teller {
           : this.mayDo(name).find((one) => one.name === who)
         if (!device) throw new NothingToDo()
         await steps[name]!.does(device, choice)
-        if (pauseMs > 0) await settle()
-        await pass(pauseMs)
+        if (pauseMs > 0) await this.world.settle()
+        await this.world.pass(pauseMs)
         look?.()
       }
     } catch (error) {
@@ -149,7 +158,7 @@ class Teller {
       look?.()
       found = faults()
       if (found.length === 0) return
-      await pass(LOOKS_EVERY_MS)
+      await this.world.pass(LOOKS_EVERY_MS)
     }
     throw new Error(found.join('\n'))
   }
@@ -162,11 +171,16 @@ interface Lived {
 }
 
 /** Lives a story again, or so many new steps. */
-async function live(begin: () => Promise<Life>, seed: number, plan: readonly string[] | number): Promise<Lived> {
-  const stop = simulate()
+async function live(
+  begin: () => Promise<Life<Device>>,
+  world: World,
+  seed: number,
+  plan: readonly string[] | number,
+): Promise<Lived> {
+  const stop = world.simulate()
   let teller: Teller | undefined
   try {
-    teller = new Teller(await begin(), seed)
+    teller = new Teller(await begin(), world, seed)
     if (typeof plan === 'number') for (let left = plan; left > 0; left--) await teller.live(teller.draw())
     else for (const line of plan) await teller.live(line)
     if (teller.story.at(-1) !== QUIET) await teller.live(QUIET)
@@ -203,12 +217,17 @@ const env = import.meta.env as Record<string, string | undefined>
 const { FUZZ_SEED, FUZZ_TIMES = '1', LIFE_STEPS = '40', LIFE_ENDS = Infinity, SHORTEN_MINUTES = '3', STORY } = env
 
 /** Lives a short life with the model, always the same one; other and longer ones under `npm run soak -- --life`. */
-export function lives(says: string, begin: () => Promise<Life>, seed = 1): void {
+export function lives<Of extends Device = TestDevice>(
+  says: string,
+  begin: () => Promise<Life<Of>>,
+  seed = 1,
+  world: World = wholePrograms,
+): void {
   const seeds = Array.from({ length: STORY ? 1 : Number(FUZZ_TIMES) }, (_, n) => n + Number(FUZZ_SEED ?? seed))
   test.each(seeds)(`${says} (seed %i)`, { timeout: 0 }, async (own) => {
     if (Date.now() > Number(LIFE_ENDS)) return
-    const lived = await live(begin, own, STORY?.split(/,\s*/) ?? Number(LIFE_STEPS))
-    const again = (story: readonly string[]) => live(begin, own, story)
+    const lived = await live(begin, world, own, STORY?.split(/,\s*/) ?? Number(LIFE_STEPS))
+    const again = (story: readonly string[]) => live(begin, world, own, story)
     const { finding } = lived.finding && !STORY ? await shorten(lived, again) : lived
     // `npm run soak -- --life` collects these lines.
     console.log(`lived: ${JSON.stringify({ seed: own, steps: lived.story.length, finding })}`)
