@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { attach } from './support/files'
+import { allowWhoeverComes, enterGroup } from './support/groups'
 import { expect, test } from './support/journey'
 import { signIn, signInWithKeys } from './support/signIn'
 
@@ -88,4 +89,56 @@ test('what is read without a line counts as read at its sender once the line is 
   await openChat(here, 'Избранное')
   await here.context().setOffline(false)
   await expect(there.getByRole('log').getByRole('img', { name: 'Прочитано' })).toBeVisible({ timeout: 45_000 })
+})
+
+test('whoever answers in the metro learns what was written there before, on each device', async ({ people, space }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const name = `Дача ${anna.name}`
+  const room = `дача-${anna.jid.replace('@', '@groups.')}`
+  const [phone, laptop, there] = await Promise.all([anna.opens(), anna.opens(), boris.opens()])
+  await signInWithKeys(there, boris)
+  await signInWithKeys(phone, anna)
+  const row = (page: Page, chat: string) => page.locator('.chat-row', { has: page.getByText(chat, { exact: true }) })
+  const write = async (chat: string, text: string) => {
+    await row(phone, chat).click()
+    await phone.getByLabel('Сообщение', { exact: true }).fill(text)
+    await phone.getByLabel('Сообщение', { exact: true }).press('Enter')
+  }
+  await write(boris.name, 'Доброе утро')
+  await confirmDevices(phone)
+  await allowWhoeverComes(phone)
+  await enterGroup(phone, name)
+  await signInWithKeys(laptop, anna)
+  await expect(row(laptop, name)).toBeVisible()
+  const friend = await boris.connects()
+  friend.send(
+    `<presence xmlns="jabber:client" to="${room}/Боря"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
+  )
+  await friend.receives(/<subject/)
+  const says = (type: string, to: string, text: string) =>
+    friend.send(`<message xmlns="jabber:client" type="${type}" to="${to}" id="${type}"><body>${text}</body></message>`)
+
+  await openChat(phone, 'Избранное')
+  await phone.context().setOffline(true)
+  const tail = await phone.evaluate(() => sessionStorage.getItem('tremzorchat-xmpp-resource'))
+  await space.control('kick', `${anna.jid}/tremzorchat.web.${tail}`) // as the server does after a minute
+  says('chat', anna.jid, 'Купи хлеб')
+  says('groupchat', room, 'Кто дома?')
+  const numbersOn = async (page: Page) => {
+    for (const chat of [boris.name, name]) await expect(row(page, chat).getByLabel('непрочитанных: 1')).toBeVisible()
+  }
+  await numbersOn(laptop)
+  await write(boris.name, 'Еду домой')
+  await write(name, 'Скоро буду')
+  await openChat(phone, 'Избранное')
+
+  await phone.context().setOffline(false)
+  await openChat(there, anna.name)
+  await expect(there.getByRole('log')).toContainText('Еду домой', { timeout: 45_000 })
+  await numbersOn(laptop)
+  await numbersOn(phone)
+  await expect(row(phone, boris.name)).toContainText('Вы: Еду домой')
+  await row(phone, boris.name).click()
+  await expect(phone.getByRole('log')).toContainText('Купи хлеб')
+  await expect(row(laptop, boris.name).getByLabel(/непрочитанных/)).toBeHidden()
 })
