@@ -4,6 +4,7 @@ import { detectMediaKind } from '@/core/session/mediaKind'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
+import { tellHowFarRead } from '@/xmpp/markers/tellHowFarRead'
 import type { OutboxItem, ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { isFileLink } from '@/xmpp/receiving/messageMedia'
 
@@ -49,5 +50,7 @@ export function ownMessageRecord(account: string, item: OutboxItem, receipt: Rec
 /** Whoever writes in a chat has read it. */
 export function markReadIfOnScreen(peer: string): void {
   const { jid, activeJid, markRead } = useSession.getState()
-  if (isChatOnScreen(jid, peer, activeJid)) markRead(peer)
+  if (!isChatOnScreen(jid, peer, activeJid)) return
+  markRead(peer)
+  tellHowFarRead(peer)
 }
