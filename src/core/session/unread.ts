@@ -61,6 +61,9 @@ function textNamed(list: readonly ChatMessage[], wanted = '', wantedTs = 0): Cha
   return undefined
 }
 
+/** Whether the chat's number speaks of texts that this page doesn't have. */
+export const isNumberKept = (peer: string): boolean => Boolean(kept().byPeer.get(peer)?.unread)
+
 /** The mark of a chat in which nobody has read yet. */
 function beginReading(account: string, peer: string, list: readonly ChatMessage[]): void {
   const { since = 0, lastTs = 0, unread } = prefs().get(peer)
