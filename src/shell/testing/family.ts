@@ -119,6 +119,7 @@ export class Family {
     for (const device of this.devices) {
       if (!device.isOpen) await device.open()
       if (device.program.isAsleep) device.program.wake()
+      device.program.lagMs = 0
       if (!device.hasLine) await device.getsBack()
     }
     for (let n = 0; n < 200 && !this.devices.every(({ isReady }) => isReady); n++) await pass(1000)
@@ -132,6 +133,11 @@ export class Family {
       often: 9,
       may: (device) => device.isOpen && !device.hasLine,
       does: (device) => device.getsBack(),
+    },
+    'has a slow line': {
+      often: 2,
+      may: ({ hasLine, program }) => hasLine && program.lagMs === 0,
+      does: ({ program }, { pick }) => (program.lagMs = pick([1, 3, 7]) * 1000),
     },
     'has a full storage': {
       often: 0.5,

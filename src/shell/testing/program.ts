@@ -16,6 +16,8 @@ export class Program {
   isOpen = true
   hasServer = true
   hasNetwork = true
+  /** So long takes whatever the server says. */
+  lagMs = 0
   /** Its window is before its user's eyes. */
   isFront = true
   /** The next signal of a call comes once more, so many ms later. */

@@ -136,6 +136,9 @@ const NOBODY = 'ws://127.0.0.1:1'
 
 class Line extends RealSocket {
   readonly program: Program
+  /** What is still on its way, and when the last of it arrives. */
+  private late = 0
+  private lastAt = 0
 
   constructor(address: string, protocols?: string[]) {
     const program = currentProgram()!
@@ -169,6 +172,19 @@ class Line extends RealSocket {
     if (id) inFlight.set(id, this)
   }
 
+  /** On a slow line later, but never before what came earlier. */
+  private tellInTime(tell: () => void): void {
+    const { program } = this
+    const now = Date.now()
+    this.lastAt = Math.max(this.lastAt, now + program.lagMs)
+    if (this.lastAt <= now && this.late === 0) return program.does(tell)
+    this.late++
+    program.after(this.lastAt - now, () => {
+      this.late--
+      tell()
+    })
+  }
+
   override emit(event: string, ...data: unknown[]): boolean {
     if (event !== 'message' && event !== 'close') return super.emit(event, ...data)
     traffic++
@@ -180,7 +196,7 @@ class Line extends RealSocket {
     }
     const text = event === 'message' ? fromServer(String(data[0])) : ''
     const tell = () => void super.emit(event, ...(text ? [text, false] : data))
-    program.does(tell)
+    this.tellInTime(tell)
     if (program.repeatsAfter && text.includes("kind='call'")) {
       program.after(program.repeatsAfter, tell)
       program.repeatsAfter = 0
