@@ -11,6 +11,9 @@ import type { Person } from '@/xmpp/testing/people'
  * before his eyes on any of his devices, and the last words that were said there.
  */
 
+/** Instead of the time at which a call was seen: its device may have forgotten that. */
+const PERHAPS = -1
+
 async function begin(): Promise<Life> {
   const family = await moveIn({ anna1: 'desktop', anna2: 'web', boris1: 'phone', boris2: 'desktop', clara1: 'desktop' })
   await family.confirmAll()
@@ -30,13 +33,15 @@ async function begin(): Promise<Life> {
   const calls = new Map<string, number>()
   const said = new Map<string, string[]>()
 
+  const hasSeen = (device: TestDevice, call: string) => (seenCalls.get(device)!.get(call) ?? PERHAPS) !== PERHAPS
+
   function look(): void {
     for (const [device, chat] of open)
       if (!device.isOpen) open.delete(device)
       else if (device.program.isFront)
         for (const { id, mine, callEvent } of family.shown(device, chat))
           if (!mine && !callEvent) read.get(device.person)!.add(id)
-          else if (!mine && !seenCalls.get(device)!.has(id)) seenCalls.get(device)!.set(id, Date.now())
+          else if (!mine && !hasSeen(device, id)) seenCalls.get(device)!.set(id, Date.now())
   }
 
   async function openChat(device: TestDevice, chat: string): Promise<void> {
@@ -72,7 +77,7 @@ async function begin(): Promise<Life> {
     const isPassedOver = (id: string) => family.devicesOf(device.person).some((own) => missing.get(own)!.has(id))
     return list.filter(({ id, mine, callEvent, retracted }, at) => {
       if (mine || retracted) return false
-      if (callEvent) return callEvent === 'missed' && at > lastRead && !seenCalls.get(device)!.has(id)
+      if (callEvent) return callEvent === 'missed' && at > lastRead && !hasSeen(device, id)
       return !seen.has(id) && !(at < lastRead && isPassedOver(id))
     })
   }
@@ -118,7 +123,7 @@ async function begin(): Promise<Life> {
         does: (device, { pick }) => {
           const forgotten = pick([0, 0, 5, 60]) * 1000
           const seen = seenCalls.get(device)!
-          for (const [id, at] of seen) if (at > Date.now() - forgotten) seen.delete(id) // and nobody tells it
+          for (const [id, at] of seen) if (at > Date.now() - forgotten) seen.set(id, PERHAPS) // and nobody tells it
           return device.close('killed', forgotten)
         },
       },
