@@ -380,4 +380,4 @@ async function begin(): Promise<Life> {
   }
 }
 
-lives('whoever may read gets a key and opens it, and nobody else does', begin)
+lives('whoever may read gets a key and opens it, and nobody else does', begin, 5)
