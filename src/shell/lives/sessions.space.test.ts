@@ -99,4 +99,4 @@ async function begin(): Promise<Life<KeyDevice>> {
   }
 }
 
-lives('each text opens on every device', begin, 1, keysAlone)
+lives('each text opens on every device', begin, 2, keysAlone)
