@@ -32,6 +32,8 @@ async function begin(): Promise<Life> {
   const family = await moveIn({ anna1: 'phone', anna2: 'web', boris1: 'phone', boris2: 'desktop', clara1: 'phone' })
   await family.confirmAll()
 
+  /** The lines that missed calls may leave, one for each. */
+  const lines = new Set<string>()
   // What happened since the last quiet moment.
   let calls: Call[] = []
   const troubled = new Set<TestDevice>()
@@ -61,7 +63,9 @@ async function begin(): Promise<Life> {
     const to = family.jidOf(device, chat)
     device.does((parts) => void parts.calls.startOutgoing(to, ['audio']).catch(() => {})) // without a line it says so
     const session = live(device)
-    if (session) calls.push({ id: session.id, by: device, chat, at: Date.now() })
+    if (!session) return
+    calls.push({ id: session.id, by: device, chat, at: Date.now() })
+    lines.add(missedLineId(session.id))
   }
   function deal(device: TestDevice, answered: boolean): void {
     const taken = callOn(device)
@@ -109,7 +113,8 @@ async function begin(): Promise<Life> {
   }
 
   function missedFaults(device: TestDevice, chat: string): string[] {
-    const shown = new Set(family.shown(device, chat).map(({ id }) => id))
+    const missedLines = family.shown(device, chat).filter(({ callEvent }) => callEvent === 'missed')
+    const shown = new Set(missedLines.map(({ id }) => id))
     const theirs = calls.filter((one) => one.chat === chat && one.by.person !== device.person && hasLeft(one.id))
     const missed = theirs.filter((one) => !one.dealt && !one.hasTalked && !isOpen(one))
     // The line about an older call may have gone with its chat.
@@ -120,6 +125,9 @@ async function begin(): Promise<Life> {
     const least = troubled.has(device) ? Math.min(1, asked.length) : asked.length
     return [
       ...wrong.map(({ id }) => `${device.name} tells of a missed call, which was taken: ${id}`),
+      ...[...shown]
+        .filter((id) => !lines.has(id))
+        .map((id) => `${device.name} tells of a call that nobody made: ${id}`),
       ...(told.length < least
         ? [`${device.name} tells of ${told.length} missed calls in ${chat}, not of ${least}`]
         : []),
