@@ -21,12 +21,18 @@ interface Call {
   dealt?: { by: TestDevice; answered: boolean; run: Program }
   hasTalked?: true
   hungUp?: true
+  /** The other one called, too. */
+  isCrossed?: boolean
 }
 
 /** Nobody waits longer for anything, also when the archive tells of a call. */
 const LONGEST_MS = 100_000
 /** Whoever calls waits so long at most. */
-const CALLER_WAITS_MS = 45_000
+const WAITS_MS = 45_000
+
+/** Somebody else presses before anybody has heard of it. */
+const AT_ONCE = 'at-once'
+const PAUSES = [AT_ONCE, AT_ONCE, 0, 30, 400, 1500, 3000, 6000, 12_000, 30_000] as const
 
 async function begin(): Promise<Life> {
   const family = await moveIn({ anna1: 'phone', anna2: 'web', boris1: 'phone', boris2: 'desktop', clara1: 'phone' })
@@ -37,6 +43,7 @@ async function begin(): Promise<Life> {
   // What happened since the last quiet moment.
   let calls: Call[] = []
   const troubled = new Set<TestDevice>()
+  const isTroubled = (device: TestDevice) => troubled.has(device)
   const removed = new Map<string, number>()
   let isQuiet = false
   let quietMoments = 0
@@ -64,7 +71,11 @@ async function begin(): Promise<Life> {
     device.does((parts) => void parts.calls.startOutgoing(to, ['audio']).catch(() => {})) // without a line it says so
     const session = live(device)
     if (!session) return
-    calls.push({ id: session.id, by: device, chat, at: Date.now() })
+    const back = calls.find(
+      (one) => one.chat === chat && one.by.person !== device.person && live(one.by)?.id === one.id,
+    )
+    calls.push({ id: session.id, by: device, chat, at: Date.now(), isCrossed: back !== undefined })
+    if (back) back.isCrossed = true
     lines.add(missedLineId(session.id))
   }
   function deal(device: TestDevice, answered: boolean): void {
@@ -101,15 +112,13 @@ async function begin(): Promise<Life> {
 
   /** Whether the called side may read of it or not. */
   function isOpen(one: Call): boolean {
-    const { by, dealt, hasTalked, chat, at } = one
+    const { by, dealt, hasTalked, isCrossed, chat, at } = one
     // Answered as the line broke, or as the caller hung up; declined without a line.
     if (dealt) return !hasTalked && (dealt.answered || troubled.has(dealt.by))
     // Two who call each other are connected, and what one of them takes back may show on the other's second device.
-    const isCrossing = (back: Call) =>
-      back.chat === chat &&
-      back.by.person !== by.person &&
-      Math.abs(back.at - at) < (troubled.has(back.by) || troubled.has(by) ? CALLER_WAITS_MS : 5000)
-    return !hasTalked && calls.some(isCrossing)
+    const mayCross = ({ by: other, chat: there, at: then }: Call) =>
+      there === chat && other.person !== by.person && [other, by].some(isTroubled) && Math.abs(then - at) < WAITS_MS
+    return !hasTalked && (isCrossed === true || calls.some(mayCross))
   }
 
   function missedFaults(device: TestDevice, chat: string): string[] {
@@ -118,7 +127,7 @@ async function begin(): Promise<Life> {
     const theirs = calls.filter((one) => one.chat === chat && one.by.person !== device.person && hasLeft(one.id))
     const missed = theirs.filter((one) => !one.dealt && !one.hasTalked && !isOpen(one))
     // The line about an older call may have gone with its chat.
-    const asked = missed.filter(({ at }) => at >= (removed.get(device.name + chat) ?? 0))
+    const asked = missed.filter(({ at }) => at > (removed.get(device.name + chat) ?? 0))
     const told = theirs.filter(({ id }) => shown.has(missedLineId(id)))
     const wrong = told.filter((one) => !missed.includes(one) && !isOpen(one))
     // Whoever was away reads of several calls in one line.
@@ -185,29 +194,22 @@ async function begin(): Promise<Life> {
   }
 
   const presses: Record<string, Step> = {
-    calls: { often: 60, may: mayCall, does: (device, { pick }) => call(device, pick(family.directChatsOf(device))) },
+    calls: { often: 100, may: mayCall, does: (device, { pick }) => call(device, pick(family.directChatsOf(device))) },
     'calls its caller': {
       often: 30,
       may: (device) => mayCall(device) && callerOf(device) !== undefined,
       does: (device) => call(device, callerOf(device)!.chat),
     },
-    answers: { often: 50, may: (device) => rings(device) && hasHands(device), does: (device) => deal(device, true) },
-    declines: { often: 12, may: (device) => rings(device) && isAwake(device), does: (device) => deal(device, false) },
-    'hangs up': { often: 12, may: (device) => isAwake(device) && talks(device), does: hangUp },
+    answers: { often: 100, may: (device) => rings(device) && hasHands(device), does: (device) => deal(device, true) },
+    declines: { often: 30, may: (device) => rings(device) && isAwake(device), does: (device) => deal(device, false) },
+    'hangs up': { often: 100, may: (device) => isAwake(device) && live(device)?.state === 'active', does: hangUp },
+    'gives up': { often: 10, may: (device) => isAwake(device) && talks(device), does: hangUp },
     'removes the chat': {
       often: 2,
       does: (device, { pick }) => {
         const chat = pick(family.directChatsOf(device))
         removed.set(device.name + chat, Date.now())
         device.does(({ useSession }) => useSession.getState().removeChatLocal(family.jidOf(device, chat)))
-      },
-    },
-    'a moment goes by': {
-      often: 50,
-      who: 'all',
-      does: async (_, { pick }) => {
-        await pass(pick([0, 30, 400, 1500, 3000, 6000, 12_000, 30_000]))
-        await settle()
       },
     },
   }
@@ -236,10 +238,10 @@ async function begin(): Promise<Life> {
     },
   }
 
-  /** The first step after a quiet moment begins a new page. */
+  /** The first step after a quiet moment begins a new page. After each some time goes by. */
   const onNewPage = (step: Step, isTrouble: boolean): Step => ({
     ...step,
-    often: isTrouble ? step.often / 4 : step.often,
+    often: isTrouble ? step.often / 3 : step.often,
     does: async (device: TestDevice, choice: Choice) => {
       if (isQuiet) {
         calls = calls.filter(({ id, by }) => live(by)?.id === id)
@@ -249,7 +251,11 @@ async function begin(): Promise<Life> {
       isQuiet = false
       if (isTrouble) for (const one of step.who ? family.devices : [device]) troubled.add(one)
       await step.does(device, choice)
-      if (isTrouble) await settle() // nobody presses anything in that very moment
+      const pause = choice.pick(PAUSES)
+      if (pause === AT_ONCE && !isTrouble) return
+      await settle()
+      await pass(pause === AT_ONCE ? 0 : pause)
+      await settle()
     },
   })
 
