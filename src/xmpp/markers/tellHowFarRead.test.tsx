@@ -1,0 +1,74 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { NS } from '@/core/namespaces'
+import { contactOf } from '@/core/session/contactOf'
+import { useSession } from '@/core/session/sessionStore'
+import { xml, type Element, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { setXmpp } from '@/xmpp/client/sessionRuntime'
+import { applyPendingMds, handleMdsEvent } from '@/xmpp/markers/displayedSync'
+import { tellHowFarRead, tellWhatWasRead } from '@/xmpp/markers/tellHowFarRead'
+
+const [anna, room] = ['anna@a.test', 'club@groups.a.test']
+const session = () => useSession.getState()
+const comes = (n: number) => {
+  const stanzaIds = [{ by: room, id: `entry${n}` }]
+  const text = { from: room, to: room, mucNick: 'Боря', body: `${n}`, mine: false, ts: n * 1000, place: n * 1000 }
+  session().addMessage({ ...text, id: `m${n}`, stanzaIds })
+}
+
+/** How far the user's devices are told that he has read, one after the other. */
+const published: string[] = []
+const request = (iq: Element) => {
+  const item = iq.getChild('pubsub')?.getChild('publish')?.getChild('item')
+  const mark = item?.getChild('displayed')?.getChild('stanza-id')?.attrs.id
+  if (mark) published.push(mark)
+  return Promise.resolve(xml('iq', { type: 'result' }))
+}
+const client = { send: () => Promise.resolve(), iqCaller: { request } } as unknown as XmppClient
+function phoneReadsUpTo(n: number): void {
+  const mark = xml(
+    'displayed',
+    { xmlns: NS.MDS_DISPLAYED },
+    xml('stanza-id', { xmlns: NS.SID, id: `entry${n}`, by: room }),
+  )
+  const items = xml('items', { node: NS.MDS_DISPLAYED }, xml('item', { id: room }, mark))
+  const event = xml('event', { xmlns: 'http://jabber.org/protocol/pubsub#event' }, items)
+  handleMdsEvent(xml('message', { from: anna }, event))
+}
+
+beforeEach(() => {
+  published.length = 0
+  setXmpp(client)
+  session().setOnline(`${anna}/laptop`)
+  session().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucJoined: true }])
+  comes(1)
+})
+afterEach(() => {
+  setXmpp(null)
+  session().reset()
+})
+
+test('what was read without a line never takes the place of what the phone has read since', async () => {
+  session().setReconnecting()
+  tellHowFarRead(room)
+  await expect.poll(() => localStorage.getItem(`tremzorchat-read-untold:${anna}`)).toContain('entry1')
+  session().setOnline(`${anna}/laptop`)
+  session().setMucJoined(room, true)
+  phoneReadsUpTo(3) // those texts aren't here yet
+  tellWhatWasRead()
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(published).toEqual([])
+  for (const n of [2, 3, 4]) comes(n)
+  applyPendingMds()
+  expect(contactOf(room)?.unread).toBe(1)
+})
+
+test('whoever looks at the group before its missed texts are here sets the phone’s mark back for a moment only', async () => {
+  phoneReadsUpTo(7)
+  tellHowFarRead(room)
+  await expect.poll(() => published).toEqual(['entry1'])
+  phoneReadsUpTo(1) // the server tells what was published
+  for (const n of [6, 7]) comes(n)
+  applyPendingMds()
+  await expect.poll(() => published).toEqual(['entry1', 'entry7'])
+  expect(contactOf(room)?.unread).toBe(0)
+})
