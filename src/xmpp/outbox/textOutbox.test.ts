@@ -569,6 +569,20 @@ test('a tab that takes over sends what the other one left, in the order of writi
   expect(sent).toEqual(['m1', 'm2', 'm3'])
 })
 
+test('an edit in one tab stays, whatever a second one notes about the text that it found', async () => {
+  state.online = false
+  const first = start()
+  first.enqueue(text('m1'))
+  const transmit = vi.fn(() => new Promise<void>(() => {})).mockRejectedValueOnce(new ConnectionChanged())
+  const second = start({ transmit })
+  first.rewrite('m1', 'два')
+  state.online = true
+  void second.flush()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(first.ofAllTabs()).toMatchObject([{ body: 'два', error: new ConnectionChanged().message }])
+  first.stop()
+})
+
 test('a text that no disk took is still there when the keys come', async () => {
   let hasKeys = false
   vi.spyOn(storage, 'setItem').mockImplementation(() => {
