@@ -105,7 +105,8 @@ class Teller {
   async live(line: string): Promise<void> {
     const { steps, pauseMs = 1000, look } = this.life
     const [, who, deed = ''] = /^(?:([a-z]+\d+) )?(.*)$/.exec(line)!
-    const name = [QUIET, ...Object.keys(steps)].find((each) => `${deed} `.startsWith(`${each} `))
+    const names = [...this.often.keys()].filter((each) => `${deed} `.startsWith(`${each} `))
+    const name = names.toSorted((a, b) => b.length - a.length)[0] // "writes and is gone" isn't "writes"
     if (name === undefined) throw new Error(`Nobody knows how to do "${line}"`)
     const words = deed.slice(name.length).split(' ').filter(Boolean)
     const picked: string[] = []
