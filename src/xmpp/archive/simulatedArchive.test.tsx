@@ -139,7 +139,7 @@ function beginLife({ isBrowser, isFast }: { isBrowser: boolean; isFast: boolean 
   async function scrollUp() {
     for (const chat of [boris, room]) {
       await ensureChatHistoryLoaded(chat)
-      while (!contactOf(chat)?.mamComplete) await loadOlderChatHistory(chat)
+      for (let pages = 0; pages < 200 && !contactOf(chat)?.mamComplete; pages++) await loadOlderChatHistory(chat)
     }
   }
 
@@ -227,6 +227,7 @@ test.each([
     for (const [name, n] of steps) await doings[name](life, n)
 
     for (const when of ['in the end', 'after one more start']) {
+      life.loseLine() // it may be about to break
       await life.connect()
       if (isBrowser) await life.scrollUp()
       expect(life.faults(), when).toEqual([])
