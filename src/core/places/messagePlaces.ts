@@ -145,12 +145,15 @@ export function placePage(
   const run = longestRise(known.map((place) => (fits(place) ? place : undefined)))
   const kept = new Set(run)
 
-  // What stands above the first one that stays, and isn't in the page, was said before the whole page.
+  // What stands above the first one that stays, and isn't in the page, was said before the whole page. Lines about calls
+  // are in no archive: a reloaded page has them before all texts.
   const firstKept = known[run.at(-1)!]
   const begins = page[0]?.ts ?? 0 // a page may hold read marks alone
   const secondAfter = begins - (begins % SECOND_MS) + SECOND_MS // what came live has its milliseconds, the archive none
   const isOlder = (other: ChatMessage) =>
-    firstKept === undefined ? other.ts < secondAfter && placeOf(other) < before : placeOf(other) < firstKept
+    firstKept === undefined || other.callEvent
+      ? other.ts < secondAfter && placeOf(other) < before
+      : placeOf(other) < firstKept
   // So was what the page merely repeats, unless it is here by a later copy: where it stands, it was said first.
   const isRepeated = (message: ChatMessage, n: number) =>
     known[n] === undefined && (find(message)?.ts ?? Infinity) <= message.ts
