@@ -116,6 +116,14 @@ test.each([0, 2])('earlier versions kept only a number where nobody had read: %i
   expect(row()?.unread).toBe(unread + 1)
 })
 
+test('a look into a chat of an earlier version reads all that its number told', () => {
+  useChatPrefs.setState({ byJid: { [boris]: { unread: 2, lastTs: 3000, readUpToId: 'b1', readUpToTs: 1000 } } })
+  restart()
+  session().markRead(boris)
+  come(his(1), his(2), his(3), his(4))
+  expect(row()?.unread).toBe(1)
+})
+
 test('a number that is held may fall, and rises once it is decided that nobody looks', () => {
   come(his(1))
   const decide = session().holdUnread(boris)

@@ -157,7 +157,8 @@ export function readAll(set: SetSession, get: GetSession, peer: string): void {
   const { unread, unreadToId, lastTs, readUpToId } = prefs().get(peer)
   const newest = textNamed(messages[conversationKey(jid ?? '', peer)] ?? [], unreadToId)
   if (unread || (newest && unreadToId !== readUpToId)) {
-    prefs().setReadState(peer, { unread: 0, readUpToId: unreadToId, readUpToTs: newest?.ts ?? lastTs })
+    prefs().patch(peer, { readUpToId: unreadToId }) // also when earlier versions didn't name it
+    prefs().setReadState(peer, { unread: 0, readUpToTs: newest?.ts ?? lastTs })
     kept().byPeer.set(peer, {})
   }
   follow(set, get, peer)
