@@ -270,6 +270,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   const isLost = (message: ChatMessage) => placeOf(message) > (run.beforePlace ?? Infinity) && isUnmet(message)
   if (next === 'lost') sendLostInRoom(room, messagesWith(room).filter(isLost))
   if (run.newest) setNewestKnown(room, run.newest)
+  if (!known) void saveNewestKnown() // whoever only looks in is gone in a moment
   state.completeOver = client
 }
 
