@@ -172,6 +172,18 @@ test.each(['clearChat', 'removeChatLocal', 'deleteMessageLocal'] as const)(
   },
 )
 
+test('a text that waited when a backup was made has left since, or can be sent again', async () => {
+  fakeShell({})
+  const own = { from: me, to: olga, mine: true, mediaKind: 'text', receipt: 'sending' } as const
+  const { session, history } = await started(async () => {
+    const { noteSent } = await import('@/xmpp/history/sentTexts')
+    noteSent(me, { id: 'left', ts: 5 })
+  })
+  await settle()
+  history.importHistory({ [chat]: [message('lost', 1, own), message('left', 2, own)] })
+  expect(session().messages[chat]).toMatchObject([{ receipt: 'failed' }, { receipt: 'sent', ts: 5 }])
+})
+
 test('a group that was left comes back from a backup as a group, and says that one isn’t in it', async () => {
   const room = 'sea@groups.a.test'
   const { history, session } = await started()

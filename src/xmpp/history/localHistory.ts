@@ -355,8 +355,9 @@ export function importHistory(chats: Chats): { added: number; replaced: number }
   const imported: string[] = []
   let added = 0
   let replaced = 0
+  const sent = lastSent(account)
   for (const [chatKey, conversation] of Object.entries(chats)) {
-    const list = storable(readMessages(conversation))
+    const list = storable(readMessages(conversation)).map((message) => settled(message, sent))
     if (!list.length || (account && !isChatOf(account, chatKey))) continue
     imported.push(chatKey)
     const peer = peerOfKey(account, chatKey)
