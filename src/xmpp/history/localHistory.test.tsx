@@ -184,6 +184,24 @@ test('a text that waited when a backup was made has left since, or can be sent a
   expect(session().messages[chat]).toMatchObject([{ receipt: 'failed' }, { receipt: 'sent', ts: 5 }])
 })
 
+test('a backup doesn’t bring back what its author took back since, nor the words before an edit', async () => {
+  const { session, history } = await started()
+  await settle()
+  const { applyAction } = await import('@/xmpp/actions/applyAction')
+  const proven = { encrypted: true, authenticatedSender: olga }
+  const backup = { [chat]: [message('a', 1, proven), message('b', 2, proven)] }
+  const parsed = { kind: 'action', wantsReceipt: false, wantsMarkable: false, fullFrom: olga } as const
+  history.importHistory(backup)
+  applyAction(olga, { ...parsed, msg: message('r', 3, proven), retraction: { targetId: 'a' } })
+  applyAction(olga, { ...parsed, msg: message('b2', 4, proven), correction: { replaceId: 'b' } })
+  session().clearChat(olga)
+  history.importHistory(backup)
+  expect(session().messages[chat]).toMatchObject([
+    { id: 'a', retracted: true },
+    { id: 'b', body: 'b2' },
+  ])
+})
+
 test('a group that was left comes back from a backup as a group, and says that one isn’t in it', async () => {
   const room = 'sea@groups.a.test'
   const { history, session } = await started()

@@ -9,11 +9,13 @@ import { platformBridge } from '@/core/platform/bridgeTypes'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { forgetDeleted, withoutDeletedLately } from '@/core/session/deletedHere'
+import { messageIds } from '@/core/session/messageIndex'
 import { PLACE_STEP, placeOf } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { useSession } from '@/core/session/sessionStore'
 import { noteWritten } from '@/core/session/noteWritten'
 import { countAllTexts, storeTexts } from '@/core/session/unread'
+import { noteThere } from '@/xmpp/actions/recentChanges'
 import { keepCalls, readCalls } from '@/xmpp/history/callRecords'
 import { rememberChats, rememberedChats } from '@/xmpp/history/rememberedChats'
 import { lastSent } from '@/xmpp/history/sentTexts'
@@ -374,6 +376,9 @@ export function importHistory(chats: Chats): { added: number; replaced: number }
   storeTexts(useSession.setState, useSession.getState, merged)
   for (const chatKey of imported) {
     const peer = chatKey.split('|').find((party) => party !== account)
+    const known = new Set(messages[chatKey])
+    const back = merged[chatKey]?.filter((message) => !known.has(message)) ?? []
+    if (peer) noteThere(peer, back.flatMap(messageIds)) // others may have taken them back since
     const last = useSession.getState().messages[chatKey]?.at(-1)
     if (!peer || !last) continue
     // Nobody enters a group again by himself that the user has left: its chat offers that.
