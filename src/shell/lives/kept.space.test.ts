@@ -245,10 +245,11 @@ async function begin(): Promise<Life> {
       },
       'begins on another computer with its backup': {
         often: 0.5,
-        may: (device) => backups.has(device),
+        may: (device) => device.isReady && backups.has(device),
         does: async (device) => {
           const { file, shown } = backups.get(device)!
-          if (device.isOpen) await device.close('killed')
+          await pass(60_000) // what it wrote has left
+          await device.close('killed')
           device.disk = new Disk()
           device.backup = file
           await device.open()
