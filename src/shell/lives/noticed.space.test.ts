@@ -54,13 +54,22 @@ async function begin(): Promise<Life> {
     look()
   }
 
-  async function write(device: TestDevice, { pick, number }: Choice): Promise<void> {
-    const chat = pick(family.chatsOf(device))
+  async function write(
+    device: TestDevice,
+    { pick, number }: Choice,
+    chat = pick(family.chatsOf(device)),
+  ): Promise<void> {
     await openChat(device, chat)
     const id = family.write(device, chat, `Привет №${number()}.`)
     said.set(chat, [...(said.get(chat) ?? []), id])
     for (const other of family.devices)
       if (other.person === device.person && removed.get(other)!.has(chat)) missing.get(other)!.add(id)
+  }
+
+  function goBack(device: TestDevice): void {
+    device.program.comesToFront(true)
+    device.does(({ useSession }) => useSession.getState().setActive(null))
+    open.delete(device)
   }
 
   function empty(device: TestDevice, chat: string): void {
@@ -128,15 +137,25 @@ async function begin(): Promise<Life> {
         },
       },
       writes: { often: 30, does: write },
+      'crosses with somebody in the metro': {
+        often: 3,
+        may: ({ hasLine }) => hasLine,
+        does: async (device, choice) => {
+          const chat = choice.pick(family.chatsOf(device))
+          const others = family.devices.filter((other) => family.isIn(other, chat) && other.person !== device.person)
+          const other = choice.pick(others.filter(({ hasLine }) => hasLine))
+          await device.loses('network')
+          await write(other, choice, chat)
+          await write(device, choice, chat)
+          goBack(device)
+          await pass(90_000)
+        },
+      },
       opens: { often: 12, does: (device, { pick }) => openChat(device, pick(family.chatsOf(device))) },
       'goes back to the list': {
         often: 12,
         may: (device) => device.isOpen && open.has(device),
-        does: (device) => {
-          device.program.comesToFront(true)
-          device.does(({ useSession }) => useSession.getState().setActive(null))
-          open.delete(device)
-        },
+        does: goBack,
       },
       'goes into the background': {
         often: 8,
