@@ -69,6 +69,9 @@ describe('contact card', () => {
     expect(useSession.getState().contacts[0]!.name).toBe('ilya@a.test · Илья')
     useSession.getState().setContacts([{ jid: 'ilya@a.test', name: 'Илья П.', subscription: 'none' }])
     expect(useSession.getState().contacts[0]!.name).toBe('Илья П.')
+    useSession.getState().removeChatLocal('ilya@a.test') // he stays a contact
+    openContactCard('ilya@a.test', 'Ева')
+    expect(useSession.getState().contacts[0]!.name).toBe('Илья П.')
     useSession.setState(before, true)
   })
 })

@@ -1,6 +1,6 @@
 import { withoutMarkPiles } from '@/core/incomingBounds'
 import type { Contact } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
+import { personOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 
 /** The address comes first, where no long name pushes it out of sight. */
@@ -12,11 +12,11 @@ export const nameBehindAddress = ({ jid, name }: Pick<Contact, 'jid' | 'name'>):
 
 /**
  * Lists somebody under the name that others give him. It may look like a friend's in a thousand ways, so it stands behind
- * his address until he is a contact. Whoever is listed keeps his own.
+ * his address until he is a contact. Whoever is known keeps his own, also when his chat was removed.
  */
 export function nameStranger(jid: string, name: string, preview: string, ts: number): void {
-  const { contacts, touchContact, setContactName } = useSession.getState()
-  const isNew = findContact(contacts, jid) === undefined
+  const { touchContact, setContactName } = useSession.getState()
+  const isNew = personOf(jid) === undefined
   touchContact(jid, preview, ts)
   if (isNew && name.trim()) setContactName(jid, withAddress(jid, withoutMarkPiles(name.trim())))
 }

@@ -3,7 +3,9 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { forgetMessageRecoveryAuthorization, leaveMuc } from '@/core/ports'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRosterContact } from '@/core/session/contact'
+import { rosterPeople } from '@/core/session/contactList'
 import { personOf } from '@/core/session/contactOf'
+import { hideChat } from '@/core/session/hiddenChats'
 import { useSession } from '@/core/session/sessionStore'
 
 const me = 'ivan@a.test'
@@ -120,6 +122,13 @@ test('whoever lost only his chat is the contact that he was, and comes back so',
   expect(personOf(olga)).toMatchObject(known)
   session().addMessage(fromOlga({ ts: Date.now() + 1000 }))
   expect(contact(olga)).toMatchObject({ ...known, lastPreview: 'Привет' })
+})
+
+test('a chat that another tab removed is listed here once, with what the roster tells since', () => {
+  session().setContacts([{ jid: olga, name: 'Ольга', subscription: 'both' }])
+  hideChat(me, olga, { at: 1000 })
+  session().setContacts([{ jid: olga, name: 'Ольга', subscription: 'none' }])
+  expect(rosterPeople(session())).toMatchObject([{ jid: olga, subscription: 'none' }])
 })
 
 test('a chat removed while offline ignores archived messages of the next minute', () => {

@@ -108,7 +108,9 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
     setContacts(list) {
       const { jid: account, contacts } = get()
       const staysAway = (entry: Contact) =>
-        Boolean(hiddenChatMarker(account, entry.jid)) && isHideableChat(account, entry.jid, entry)
+        Boolean(hiddenChatMarker(account, entry.jid)) &&
+        isHideableChat(account, entry.jid, entry) &&
+        !findContact(contacts, entry.jid) // removed in another tab: this one goes on with it
       const people = list.map((entry) => withKnown(takeUnlisted(entry.jid), entry))
       const away = people.filter(staysAway)
       if (away.length > 0) set({ unlisted: [...get().unlisted, ...away.map(withoutChat)] })
