@@ -86,6 +86,7 @@ it('what a friend says first after a restore opens: only a text could be asked f
   await talk()
   await talk()
   here.useSession.getState().setContacts([{ jid: boris, name: 'Борис', subscription: 'both' }])
+  here.useSession.getState().removeChatLocal(boris) // his call must ring all the same
   ;(await import('@/xmpp/roster/knownPeople')).noteRosterLoaded()
   there.messages.length = 0
   await replaceKeysInUse(await openBackup(PASSWORD, copy))

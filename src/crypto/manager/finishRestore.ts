@@ -1,4 +1,5 @@
 import { log } from '@/core/log/logger'
+import { rosterPeople } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { ownTextsKnownSince, unfinishedRestore } from '@/crypto/keys/accountKeys'
 import type { RestoreNote } from '@/crypto/keys/restoreNote'
@@ -52,7 +53,7 @@ const GREETED = 20
 async function greetFriends(account: string): Promise<void> {
   const { repairEpoch } = omemo
   await untilRosterLoaded()
-  const friends = useSession.getState().contacts.filter(({ subscription }) => subscription === 'both')
+  const friends = rosterPeople(useSession.getState()).filter(({ subscription }) => subscription === 'both')
   const latestFirst = friends.toSorted((a, b) => (b.lastTs ?? 0) - (a.lastTs ?? 0))
   for (const { jid } of latestFirst.slice(0, GREETED)) if (omemo.repairEpoch === repairEpoch) await repairPeer(jid)
   if (omemo.repairEpoch === repairEpoch) await workerRestoreDone(account)
