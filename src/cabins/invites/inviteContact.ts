@@ -8,7 +8,6 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { russianOrder } from '@/core/russianOrder'
 import type { Contact } from '@/core/session/contact'
-import { findContact } from '@/core/session/contactList'
 import { contactOf, personOf } from '@/core/session/contactOf'
 import { isCircleCabin } from '@/xmpp/rooms/roomJid'
 import { myMucAffiliation } from '@/xmpp/rooms/roomState'
@@ -25,16 +24,16 @@ const mayInviteNew = (room: string, affiliation: string) => MODERATORS.includes(
 
 /** Whom the user may invite into the cabin or call there. */
 export function cabinInviteCandidates(
-  contacts: readonly Contact[],
+  people: readonly Contact[],
   own: string,
   room: string,
   ownAffiliation: string,
 ): InviteCandidate[] {
-  const cabin = findContact(contacts, room)
+  const cabin = contactOf(room)
   if (!own || !BELONGING.includes(ownAffiliation) || !cabin?.mucJoined) return []
   const { displayName } = useChatPrefs.getState()
   const candidates = new Map<string, InviteCandidate>()
-  for (const contact of contacts) {
+  for (const contact of people) {
     const jid = bareJid(contact.jid)
     if (!isSubscribedPerson(contact) || !isBareJid(jid) || jid === bareJid(own) || !isSameDomain(jid, own)) continue
     const inRoom = BELONGING.includes(affiliationIn(cabin, jid))

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 import { CabinContactsDialog } from '@/cabinui/dialogs/CabinContactsDialog'
 import { cabinInviteCandidates, inviteContactToCabin, type InviteCandidate } from '@/cabins/invites/inviteContact'
 import { userErrorText } from '@/core/errorText'
-import type { Contact } from '@/core/session/contact'
+import { useRosterPeople } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
 import { Row } from '@/look/controls/Row'
@@ -56,8 +56,6 @@ function InviteRow({ person: { jid, name, inRoom }, invitation, onInvite }: Invi
   )
 }
 
-const NOBODY: readonly Contact[] = []
-
 interface CabinInviteDialogProps {
   room: string
   /** Of the cabin. */
@@ -68,14 +66,14 @@ interface CabinInviteDialogProps {
 
 /** Calls contacts into the cabin. Rendered while the cabin is shown: it remembers who was called already. */
 export function CabinInviteDialog({ room, name, open, onClose }: CabinInviteDialogProps) {
-  const contacts = useSession((session) => (open ? session.contacts : NOBODY))
+  const people = useRosterPeople()
   const own = useSession((session) => session.jid ?? '')
   const isOnline = useSession((session) => session.conn === 'online')
   const [invitations, setInvitations] = useState<ReadonlyMap<string, Invitation>>(new Map())
   const latest = useRef(invitations) // two presses may come before the first is drawn
   const candidates = useMemo(
-    () => cabinInviteCandidates(contacts, own, room, myMucAffiliation(room)),
-    [contacts, own, room],
+    () => (open ? cabinInviteCandidates(people, own, room, myMucAffiliation(room)) : []),
+    [people, own, room, open],
   )
 
   useEffect(() => {

@@ -1,5 +1,5 @@
 import { addParticipant, continueInCabin, participantCandidates, useCabinMove } from '@/callui/more/callToCabin'
-import { useSession } from '@/core/session/sessionStore'
+import { useRosterPeople } from '@/core/session/contactOf'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
@@ -47,10 +47,7 @@ interface CandidatesProps {
 }
 
 function Candidates({ peer, disabled, onChoose }: CandidatesProps) {
-  const candidates = participantCandidates(
-    useSession(({ contacts }) => contacts),
-    peer,
-  )
+  const candidates = participantCandidates(useRosterPeople(), peer)
   if (candidates.length === 0) return <p>Все доступные контакты уже в разговоре.</p>
   return (
     <ul>

@@ -8,10 +8,12 @@ import { type CallCabins, callCabins } from '@/callui/ports'
 import { offerWayBack } from '@/callui/more/wayBack'
 import { onAnnounced } from '@/core/appBus'
 import { toastRoot } from '@/core/notify/toast'
+import { mount } from '@/look/testing/mount'
+import { CallInvitePanel } from '@/callui/more/CallInvitePanel'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
-import { setXmpp } from '@/xmpp/client/sessionRuntime'
+import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { plug } from '@/xmpp/testing/plug'
 
 const BORIS = 'boris@kavinta.test'
@@ -160,4 +162,13 @@ test('who has followed the peer’s invitation talks on in the cabin when the ca
   await talkOnInCabin(call)
   expect(done).toEqual(['voice'])
   expect(useSettings.getState().cabinMicMuted).toBe(false)
+})
+
+test('a friend whose chat was deleted can come along, too', () => {
+  setLocalJid('anna@kavinta.test/a')
+  useSession.getState().setContacts([{ jid: CLARA, name: 'Клара', subscription: 'both' }])
+  useSession.getState().removeChatLocal(CLARA)
+  const unmount = mount(<CallInvitePanel callId="call-1" peer={BORIS} onClose={() => {}} />)
+  expect(document.body.textContent).toContain('Клара')
+  unmount()
 })

@@ -1,6 +1,7 @@
+import { useMemo } from 'react'
 import { isLikelyMucJid } from '@/core/jid'
 import { type Contact, isRoom } from '@/core/session/contact'
-import { findContact, findPerson } from '@/core/session/contactList'
+import { findContact, findPerson, rosterPeople } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 
 /** What is known of this person or room right now. */
@@ -8,6 +9,13 @@ export const contactOf = (jid: string): Contact | undefined => findContact(useSe
 
 /** The same, also for whom the list of chats leaves out because his chat was removed: whoever asks who somebody is. */
 export const personOf = (jid: string): Contact | undefined => findPerson(useSession.getState(), jid)
+
+/** The contacts, for a screen on which the user chooses some. */
+export function useRosterPeople(): Contact[] {
+  const contacts = useSession((session) => session.contacts)
+  const unlisted = useSession((session) => session.unlisted)
+  return useMemo(() => rosterPeople({ contacts, unlisted }), [contacts, unlisted])
+}
 
 /** Whether what is sent there goes to a room. */
 export const isRoomJid = (jid: string): boolean => isRoom(contactOf(jid)) || isLikelyMucJid(jid)

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, localPart } from '@/core/jid'
 import { rosterPeople } from '@/core/session/contactList'
+import { useRosterPeople } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
 import { Button } from '@/look/controls/Button'
@@ -19,9 +20,7 @@ import { isRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 /** The user's contacts, with ticks at those who see his place while this device shows it. */
 export function PlaceViewers() {
-  const contacts = useSession((session) => session.contacts)
-  const unlisted = useSession((session) => session.unlisted)
-  const people = rosterPeople({ contacts, unlisted })
+  const people = useRosterPeople()
   const { displayName } = useChatPrefs()
   const choice = usePlaceChoice()
   if (people.length === 0)
