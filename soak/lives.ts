@@ -65,7 +65,7 @@ export async function run({ hours, seed, steps, model, processes }: LifeOptions)
     const child = spawn(command, args, { env, stdio: ['ignore', 'pipe', 'pipe'] })
     for (const stream of [child.stdout, child.stderr])
       createInterface(stream).on('line', (line) => {
-        const [, lived] = line.split('lived: ')
+        const lived = /lived: (\{.*)/.exec(line)?.[1] // a failed test also shows the line that says so
         if (lived) note(name, JSON.parse(lived) as Lived)
         else appendFileSync(join(logs, `${name}.log`), `${line}\n`)
       })
