@@ -11,6 +11,8 @@ interface DeletedHere {
   upTo: number
   /** `messageIdentity` of single messages, the last deleted last; in groups with the archive's id. */
   keys: string[]
+  /** Those of them that their authors took back: no backup brings them here again. */
+  takenBack: string[]
   /** Neighbours that were deleted together: from after the first time up to the second. */
   stretches: Stretch[]
   /** So many of the keys came in the last minute before `at`, the time of the last deletion. */
@@ -35,11 +37,14 @@ const storageKey = (account: string, peer: string) => `${PREFIX}${bareJid(peer)}
 const stored = keptItems('tremzor.deletedHere', PREFIX)
 
 function load(account: string, peer: string): DeletedHere {
-  const { upTo, keys, stretches, lately, at } = recordOf(parseJson(stored.read(storageKey(account, peer)) ?? ''))
+  const { upTo, keys, takenBack, stretches, lately, at } = recordOf(
+    parseJson(stored.read(storageKey(account, peer)) ?? ''),
+  )
   const isStretch = (entry: unknown): entry is Stretch => Array.isArray(entry) && entry.length === 2
   return {
     upTo: typeof upTo === 'number' ? upTo : 0,
     keys: Array.isArray(keys) ? keys : [],
+    takenBack: Array.isArray(takenBack) ? takenBack : [],
     stretches: Array.isArray(stretches) ? stretches.filter(isStretch) : [],
     lately: Number(lately) || 0,
     at: Number(at) || 0,
@@ -94,9 +99,11 @@ export function rememberDeleted(
     })
   const names = named.flatMap(namesToKeep)
   const keys = [...known.keys, ...names].slice(-MAX_KEYS)
+  const gone = messages.filter(({ retracted }) => retracted).flatMap(namesToKeep)
+  const takenBack = [...known.takenBack, ...gone].slice(-MAX_KEYS)
   const at = Date.now()
   const lately = Math.min(names.length + (at - known.at < STORED_AFTER_MS ? known.lately : 0), keys.length)
-  const next: DeletedHere = { upTo: Math.max(known.upTo, upTo), keys, stretches, lately, at }
+  const next: DeletedHere = { upTo: Math.max(known.upTo, upTo), keys, takenBack, stretches, lately, at }
   stored.write(storageKey(account, peer), JSON.stringify(next))
 }
 
@@ -108,7 +115,8 @@ export function rememberCleared(account: string, peer: string, messages: readonl
   const named = messages.slice(-NAMED)
   const oldest = named.find(({ receipt }) => receipt !== 'sending' && receipt !== 'failed')
   const upTo = Math.min(named.length ? (oldest?.ts ?? 0) : lastTs, serverNow())
-  rememberDeleted(account, peer, named, { upTo })
+  const takenBack = messages.slice(0, -NAMED).filter(({ retracted }) => retracted)
+  rememberDeleted(account, peer, [...takenBack, ...named], { upTo })
 }
 
 /** The archive may have another time for a message than its copy in a backup. */
@@ -125,9 +133,15 @@ function around([from, to]: Stretch, times: readonly number[]): Stretch[] {
   return left.filter(([start, end]) => end > start)
 }
 
-/** These were taken back from a backup. What was deleted before the first and after the last of them stays away. */
+/** The messages of a backup, less those that their authors took back since. */
+export function withoutTakenBack(account: string, peer: string, saved: ChatMessage[]): ChatMessage[] {
+  const takenBack = new Set(load(account, peer).takenBack)
+  return takenBack.size > 0 ? saved.filter((message) => !namesOf(message).some((name) => takenBack.has(name))) : saved
+}
+
+/** These come back from a backup. What was deleted before the first and after the last of them stays away. */
 export function forgetDeleted(account: string, peer: string, messages: readonly ChatMessage[]): void {
-  const { upTo, keys, stretches } = load(account, peer)
+  const { upTo, keys, takenBack, stretches } = load(account, peer)
   if (upTo === 0 && keys.length === 0) return
   const times = messages.map(({ ts }) => ts).toSorted((a, b) => a - b)
   const back = new Set(messages.flatMap(namesOf))
@@ -135,6 +149,7 @@ export function forgetDeleted(account: string, peer: string, messages: readonly 
   const next: DeletedHere = {
     upTo: left.find(([from]) => from === 0)?.[1] ?? 0,
     keys: keys.filter((name) => !back.has(name)),
+    takenBack,
     stretches: left.filter(([from]) => from > 0),
     lately: 0,
     at: 0,

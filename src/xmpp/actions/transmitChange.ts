@@ -124,7 +124,8 @@ export function applyOwnChange({ id, to, change }: QueuedChange): void {
     if (change.kind === 'retract') {
       deleteMessageLocal(to, message)
       // A device that gets the history from here can't decrypt either of them.
-      rememberDeleted(message.from, to, [{ ...message, id, stanzaIds: undefined }])
+      const removal = { ...message, id, stanzaIds: undefined }
+      rememberDeleted(message.from, to, [{ ...message, retracted: true }, removal])
     } else if (!message.takenEdits?.includes(id)) applyMessageCorrection(to, message, change.body, id, ts)
   }
   applyChange(to, { id: `own ${id}`, targetId, ts, apply })

@@ -184,22 +184,36 @@ test('a text that waited when a backup was made has left since, or can be sent a
   expect(session().messages[chat]).toMatchObject([{ receipt: 'failed' }, { receipt: 'sent', ts: 5 }])
 })
 
-test('a backup doesn’t bring back what its author took back since, nor the words before an edit', async () => {
+test('a backup brings back neither what its author took back since, nor the words before an edit', async () => {
+  const proven = { encrypted: true, authenticatedSender: olga }
+  const own = { from: me, to: olga, mine: true, encrypted: true }
+  const backup = { [chat]: [message('a', 1, proven), message('b', 2, proven), message('c', 3, own)] }
+  fakeShell(backup)
   const { session, history } = await started()
   await settle()
   const { applyAction } = await import('@/xmpp/actions/applyAction')
-  const proven = { encrypted: true, authenticatedSender: olga }
-  const backup = { [chat]: [message('a', 1, proven), message('b', 2, proven)] }
+  const { applyOwnChange } = await import('@/xmpp/actions/transmitChange')
   const parsed = { kind: 'action', wantsReceipt: false, wantsMarkable: false, fullFrom: olga } as const
-  history.importHistory(backup)
-  applyAction(olga, { ...parsed, msg: message('r', 3, proven), retraction: { targetId: 'a' } })
-  applyAction(olga, { ...parsed, msg: message('b2', 4, proven), correction: { replaceId: 'b' } })
+  applyAction(olga, { ...parsed, msg: message('r', 4, proven), retraction: { targetId: 'a' } })
+  applyOwnChange({
+    id: 'r2',
+    to: olga,
+    body: '',
+    ts: 5,
+    attempts: 0,
+    nextAt: 0,
+    change: { kind: 'retract', targetId: 'c' },
+  })
   session().clearChat(olga)
+  applyAction(olga, { ...parsed, msg: message('b2', 6, proven), correction: { replaceId: 'b' } })
   history.importHistory(backup)
-  expect(session().messages[chat]).toMatchObject([
-    { id: 'a', retracted: true },
-    { id: 'b', body: 'b2' },
-  ])
+  expect(session().messages[chat]).toMatchObject([{ body: 'b2' }])
+  await settle(2000)
+
+  const next = await started()
+  await settle()
+  next.history.importHistory(backup)
+  expect(next.ids()).toEqual(['b'])
 })
 
 test('a group that was left comes back from a backup as a group, and says that one isn’t in it', async () => {

@@ -8,7 +8,7 @@ import { nextTask } from '@/core/nextTask'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { forgetDeleted, withoutDeletedLately } from '@/core/session/deletedHere'
+import { forgetDeleted, withoutDeletedLately, withoutTakenBack } from '@/core/session/deletedHere'
 import { messageIds } from '@/core/session/messageIndex'
 import { PLACE_STEP, placeOf } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
@@ -359,10 +359,12 @@ export function importHistory(chats: Chats): { added: number; replaced: number }
   let replaced = 0
   const sent = lastSent(account)
   for (const [chatKey, conversation] of Object.entries(chats)) {
-    const list = storable(readMessages(conversation)).map((message) => settled(message, sent))
-    if (!list.length || (account && !isChatOf(account, chatKey))) continue
-    imported.push(chatKey)
+    if (account && !isChatOf(account, chatKey)) continue
     const peer = peerOfKey(account, chatKey)
+    const saved = withoutTakenBack(account, peer, storable(readMessages(conversation)))
+    const list = saved.map((message) => settled(message, sent))
+    if (!list.length) continue
+    imported.push(chatKey)
     forgetDeleted(account, peer, list)
     allowChatBack(peer)
     if (list.some(({ mine }) => mine)) noteWritten(peer, false)
