@@ -285,8 +285,12 @@ async function begin(): Promise<Life> {
       may: ({ isReady }) => isReady,
       does: async (device, choice) => {
         const other = pickDevice(choice, (one) => one !== device && isOwn(device, one))
-        await inTime(device.does(({ removeOwnDeviceFromList }) => removeOwnDeviceFromList(idOf(other))))
-        refuse(device, other)
+        const removal = device.does(({ removeOwnDeviceFromList }) => removeOwnDeviceFromList(idOf(other)))
+        const isRemoved = removal.then(
+          () => true,
+          () => false, // on a slow line he reads that it failed
+        )
+        if (await inTime(isRemoved)) refuse(device, other)
       },
     },
     allows: {
