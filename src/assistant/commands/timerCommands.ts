@@ -47,7 +47,8 @@ const TIME_OF_DAY = /(?:^| )(?:в|к|до|с|после)$/iu
 function nameBefore(rest: string): { name: string; duration: string } | undefined {
   const words = rest.split(' ')
   const from = words.findIndex(
-    (word) => /^(?:[0-9]|пол(?:час|минут|тор[аы]|$))/iu.test(word) || parseRussianNumber(word) !== null,
+    (word, at) =>
+      /^(?:[0-9]|пол ?(?:час|минут|тор[аы]))/iu.test(`${word} ${words[at + 1]}`) || parseRussianNumber(word) !== null,
   )
   const [name, duration] = [words.slice(0, from).join(' '), words.slice(from).join(' ')]
   const isName = from > 0 && !NUMERAL.test(name) && !TIME_OF_DAY.test(name)
