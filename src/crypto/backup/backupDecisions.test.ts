@@ -34,6 +34,17 @@ test('what a friend’s list has only since the backup isn’t known, unless he 
   expect(useSettings.getState().omemoDeviceTrust).toEqual(decided)
 })
 
+test.each<{ what: string; here: Record<string, string>; after: Record<string, string> }>([
+  { what: 'distrusted by itself', here: {}, after: met },
+  { what: 'refused', here: { [`refused:${device}`]: '1700000000000' }, after: refused },
+])('a phone that a thief took off the list, $what since, doesn’t make his device known', async ({ here, after }) => {
+  const thief = 'boris@kavinta.test:8'
+  const listed = { [`roster:${thief}`]: 'blind', [`${thief}:fp:bb`]: 'blind', [`${device}:fp:aa`]: 'untrusted' }
+  useSettings.getState().patch({ omemoDeviceTrust: { ...listed, ...here } })
+  await takeDecisions(met)
+  expect(useSettings.getState().omemoDeviceTrust).toEqual({ ...after, [`${thief}:fp:bb`]: 'blind' })
+})
+
 test('a device that was confirmed after the backup isn’t refused again by it', () => {
   expect(withRefusals(refused, {})).toEqual(met)
   expect(withRefusals(refused, { [device]: 1700000000000 })).toEqual(refused)

@@ -98,7 +98,14 @@ export async function takeDecisions(decisions: TrustMap): Promise<void> {
     if (!saved.has(device) && met.has(ownerOf(device)) && !isDecided(known)) changes[`roster:${device}`] = undefined
   for (const [device, entries] of saved) {
     const known = here.get(device) ?? []
-    if (isDecided(known) || (isDistrusted(known) && !isDecided(entries))) continue
+    const isUnknownHere = isKnown(entries) && !isKnown(known)
+    // What isn't among the known ones is distrusted by itself, not by the user.
+    if (isDecided(known) || (isDistrusted(known) && !isUnknownHere && !isDecided(entries))) {
+      // Of somebody without any known device, all that the server names would soon count as known again.
+      const keyHere = known.find(([key]) => key.includes(':fp:'))?.[0]
+      if (isUnknownHere && entries.some(([key]) => key === keyHere)) changes[`roster:${device}`] = 'blind'
+      continue
+    }
     // A device has several entries, which must all be of the same time.
     for (const [key] of known) changes[key] = undefined
     Object.assign(changes, Object.fromEntries(entries))
