@@ -44,11 +44,12 @@ test('what waited in a group for a word about its device opens with it, wherever
   }
   const text = xml('body', {}, 'Ага')
   say('old', boris)
+  say('first of eva', eva)
   fill(60, xml('displayed', { xmlns: NS.CHAT_MARKERS, id: 'x' }))
   fill(80, text)
   say('of eva', eva)
   say('own', anna)
-  fill(30, text)
+  fill(50, text)
   say('new', boris)
   await fetchMamHistory(room, { group: true })
   while (await loadOlderChatHistory(room));
@@ -59,8 +60,13 @@ test('what waited in a group for a word about its device opens with it, wherever
   const before = archive.pages
   await readAwaited()
   expect(open()).toEqual(['old', 'new'])
-  expect(archive.pages - before).toBe(3)
+  expect(archive.pages - before).toBe(4)
   waiting.delete(anna)
   await readAwaited()
   expect(open()).toEqual(['old', 'own', 'new'])
+
+  archive.setBackBy(60) // with her last text, and what stands below
+  waiting.delete(eva)
+  await readAwaited()
+  expect(open()).toEqual(['old', 'first of eva', 'own', 'new'])
 })

@@ -9,6 +9,7 @@ import { messagesWith } from '@/core/session/storedMessages'
 import { catchUpArchiveAgain } from '@/xmpp/archive/archiveCatchUp'
 import { fetchMamHistory, type Stretch, takeAwaitedPages } from '@/xmpp/archive/chatHistoryPages'
 import { noteUntriedInRoom, readMissedInJoinedRooms } from '@/xmpp/archive/roomCatchUp'
+import { captureSession } from '@/xmpp/client/captureSession'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { encryption } from '@/xmpp/ports'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
@@ -34,6 +35,16 @@ async function readStretch({ chat, beforeId, beforePlace, downTo }: Stretch): Pr
     page = await fetchMamHistory(chat, { ...options, beforeId: page.firstId, beforePlace: page.firstPlace })
 }
 
+/** What an archive no longer has, or refuses, doesn't keep the rest closed. */
+async function tryStretch(stretch: Stretch): Promise<void> {
+  const { sameConnection } = captureSession()
+  try {
+    await readStretch(stretch)
+  } catch (error) {
+    if (!sameConnection()) throw error
+  }
+}
+
 /** Reads what shows in a chat as waiting for the user's word on a device. */
 async function readAwaitedIn(chat: string): Promise<void> {
   const archive = isRoomJid(chat) ? chat : bareJid(useSession.getState().jid)
@@ -42,7 +53,7 @@ async function readAwaitedIn(chat: string): Promise<void> {
     const { omemoError, omemoTrustHelp } = findSameIdentity(messagesWith(chat), message) ?? {}
     const next = archived[at + 1]
     const start = next && { beforeId: assignedId(next, archive), beforePlace: placeOf(next) }
-    if (omemoError && omemoTrustHelp) await readStretch({ chat, ...start, downTo: placeOf(message) })
+    if (omemoError && omemoTrustHelp) await tryStretch({ chat, ...start, downTo: placeOf(message) })
   }
 }
 
@@ -51,7 +62,7 @@ async function readAwaitedIn(chat: string): Promise<void> {
  * sync points may have passed it long ago.
  */
 export async function readAwaited(): Promise<void> {
-  for (const page of takeAwaitedPages()) await readStretch(page)
+  for (const page of takeAwaitedPages()) await tryStretch(page)
   const isReadable = ({ jid }: { jid: string }) => !isRoomJid(jid) || (isMucSendReady(jid) && !isCabinRoom(jid))
   for (const { jid } of useSession.getState().contacts.filter(isReadable)) await readAwaitedIn(jid)
 }
