@@ -3,9 +3,9 @@ import { makeId } from '@/core/ids'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { wireText } from '@/core/protocol/wireText'
-import { type Contact, isRoom } from '@/core/session/contact'
+import { type Contact, isRoom, isRosterContact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
-import { contactOf } from '@/core/session/contactOf'
+import { contactOf, personOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -18,9 +18,11 @@ export async function addContact(jid: string, typedName?: string): Promise<void>
   const name = wireText(typedName ?? '').trim()
   useSession.getState().allowChatBack(bare)
   const item = xml('item', { jid: bare, ...(name && { name }) })
-  await client.iqCaller.request(
-    xml('iq', { type: 'set', id: makeId('roster') }, xml('query', { xmlns: NS_ROSTER }, item)),
-  )
+  // Whoever is in the roster, like a friend whose chat was deleted, would lose the name and the groups that he has there.
+  if (name || !isRosterContact(personOf(bare)))
+    await client.iqCaller.request(
+      xml('iq', { type: 'set', id: makeId('roster') }, xml('query', { xmlns: NS_ROSTER }, item)),
+    )
   await client.send(xml('presence', { to: bare, type: 'subscribe' }))
   if (!contactOf(bare)) ensureContact(bare, name ? { name } : undefined)
 }

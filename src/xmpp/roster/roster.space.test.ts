@@ -4,7 +4,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { addContact, removeFromRoster } from '@/xmpp/roster/contactChanges'
-import { ensureContact } from '@/xmpp/roster/roster'
+import { ensureContact, fetchRoster } from '@/xmpp/roster/roster'
 import { acceptSubRequest, declineSubRequest } from '@/xmpp/roster/subscriptions'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp } from '@/xmpp/session/connect'
@@ -51,6 +51,16 @@ test('someone we added is let in unasked; a declined one is told so', async () =
   await vi.waitFor(() => expect(session().subRequests).toEqual([eve.jid]))
   await declineSubRequest(eve.jid)
   await eves.receives(({ attrs }) => attrs.type === 'unsubscribed')
+})
+
+test('who is added again after his chat was deleted keeps his name', async () => {
+  const [boris] = await makePeople('boris')
+  await addContact(boris!.jid, 'Боря снизу')
+  await vi.waitFor(() => expect(contact(boris!.jid)?.subscription).toBe('none'))
+  session().removeChatLocal(boris!.jid)
+  await addContact(boris!.jid)
+  await fetchRoster()
+  expect(contact(boris!.jid)).toMatchObject({ name: 'Боря снизу', subscription: 'none' })
 })
 
 test('a removed contact leaves the list; removing an unknown one is no error', async () => {
