@@ -77,6 +77,12 @@ export interface DecryptOptions {
   stamp?: number
 }
 
+export interface ArchivedMessage {
+  msg: Element
+  /** When it was sent. */
+  ts?: number
+}
+
 export const encryption = ports({
   /** Loads the account's keys; rejects when that fails. */
   init: (_account: string): Promise<void> => Promise.resolve(),
@@ -97,7 +103,7 @@ export const encryption = ports({
   /** The decrypted text, an empty one for a mere key exchange, or null when it can't be decrypted now. */
   decryptMessage: (_message: Element, _options?: DecryptOptions): Promise<string | null> => Promise.resolve(null),
   /** Decrypts a page of archived messages ahead of `decryptMessage`, much faster than one by one. Never rejects. */
-  openTogether: (_messages: readonly Element[], _wereRead?: boolean): Promise<void> => Promise.resolve(),
+  openTogether: (_messages: readonly ArchivedMessage[], _wereRead?: boolean): Promise<void> => Promise.resolve(),
   /** Whether the message failed only because it had been decrypted before. Answers once. */
   consumeDecryptWasSpent: (_message: Element): boolean => false,
   /** Whether the user refused the device before it wrote this. */

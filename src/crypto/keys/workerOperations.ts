@@ -95,10 +95,11 @@ export const workerDecryptKey = (
   deviceId: number,
   bodyB64: string,
   prekey: boolean,
+  sentAt?: number,
 ): Promise<string> =>
   changeKeys(account, () => {
     const knownFingerprint = fingerprintOf(jid, deviceId)
-    return workerRequest({ op: 'decryptKey', jid, deviceId, bodyB64, prekey, knownFingerprint })
+    return workerRequest({ op: 'decryptKey', jid, deviceId, bodyB64, prekey, sentAt, knownFingerprint })
   })
 
 /** Unwraps a key-exchange message on a new session; the device's older sessions go only when that succeeds. */

@@ -31,7 +31,7 @@ test('a text that comes live and from the archive at the same moment opens both 
   await here.decryptMessage(await here.receives(await there.sends(here.omemo.account, 'Два')))
   const live = await there.receives(await here.sends(boris, 'Три'))
   const neighbour = await there.receives(await here.sends(boris, 'Четыре'))
-  const page = [live, neighbour].map((message) => withAttrs(message, {}))
+  const page = [live, neighbour].map((message) => ({ msg: withAttrs(message, {}) }))
 
   // The live copy isn't among the known ones yet, and then its page uses the key up.
   const operations = await import('@/crypto/keys/workerOperations')

@@ -68,6 +68,7 @@ interface Opening {
   cacheAddress?: string
   digest?: string
   passing?: boolean
+  stamp?: number
   /** Called when the key isn't in the payload-key cache. */
   onUnknownKey?: () => void
   historyReplay: boolean
@@ -148,7 +149,7 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
     )
   }
 
-  const begun: Opening = { message, capture, element, sender, conversation, historyReplay, live, trace, finish }
+  const begun: Opening = { message, capture, element, sender, conversation, stamp, historyReplay, live, trace, finish }
   if (isThisDevice && payloadB64 === undefined) {
     finish(true)
     return '' // this device's own key exchange, which went to all devices of the account
@@ -170,11 +171,11 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
   if (known !== null) return known
 
   if (element.keys.length === 0) {
-    noteNoKey(opening, thisDevice, group, stamp)
+    noteNoKey(opening, thisDevice, group)
     return fail('Нет ключа для этого устройства', historyReplay ? 'архив' : 'новое сообщение')
   }
   if (!historyReplay) noteSenderDevice(sender, senderDevice)
-  return openWithOurKeys(opening, stamp)
+  return openWithOurKeys(opening)
 }
 
 function noteOpened({ conversation, trace, finish }: Opening, step: string, detail: string): void {
@@ -232,8 +233,8 @@ async function openWithCachedKey(opening: Opening): Promise<string | null> {
 
 const isoStamp = (stamp: number | undefined) => (stamp === undefined ? 'live' : new Date(stamp).toISOString())
 
-function noteNoKey(opening: Opening, thisDevice: number, group: boolean, stamp: number | undefined): void {
-  const { element, conversation, historyReplay } = opening
+function noteNoKey(opening: Opening, thisDevice: number, group: boolean): void {
+  const { element, conversation, stamp, historyReplay } = opening
   const { senderDevice, deviceIds } = element
   if (!historyReplay) {
     noKeyStreak += 1
@@ -254,8 +255,8 @@ function noteNoKey(opening: Opening, thisDevice: number, group: boolean, stamp: 
   })
 }
 
-async function openWithOurKeys(opening: Opening, stamp: number | undefined): Promise<string | null> {
-  const { capture, element, sender, conversation, historyReplay, live, trace, finish } = opening
+async function openWithOurKeys(opening: Opening): Promise<string | null> {
+  const { capture, element, sender, conversation, stamp, historyReplay, live, trace, finish } = opening
   const { senderDevice } = element
   const about = { from: conversation, sid: senderDevice }
   let failure: KeyFailure | undefined
@@ -324,7 +325,7 @@ async function retryOnFreshSession(opening: Opening, key: KeyForUs, firstError: 
 }
 
 async function openKey(opening: Opening, { prekey, bodyB64 }: KeyForUs, fresh: boolean): Promise<string> {
-  const { capture, element, sender, conversation, cacheAddress } = opening
+  const { capture, element, sender, conversation, cacheAddress, stamp: sentAt } = opening
   const { account } = capture
   const { senderDevice, ivB64, payloadB64 } = element
   const about = { from: conversation, sid: senderDevice }
@@ -332,10 +333,10 @@ async function openKey(opening: Opening, { prekey, bodyB64 }: KeyForUs, fresh: b
   let text = ''
   if (payloadB64 === undefined) {
     if (fresh) await workerDecryptPreKeyFresh(account, sender, senderDevice, bodyB64)
-    else await workerDecryptKey(account, sender, senderDevice, bodyB64, prekey)
+    else await workerDecryptKey(account, sender, senderDevice, bodyB64, prekey, sentAt)
   } else {
     const { digest: messageDigest, passing } = opening
-    const payload = { ivB64, payloadB64, hash: cacheAddress, messageDigest, passing }
+    const payload = { ivB64, payloadB64, hash: cacheAddress, messageDigest, passing, sentAt }
     const decrypt = cacheAddress ? workerDecryptPayload : workerDecryptSignal
     text = (await decrypt(account, sender, senderDevice, bodyB64, prekey, payload, fresh)).text
   }

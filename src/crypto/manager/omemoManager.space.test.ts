@@ -398,7 +398,7 @@ test('a page of archived texts is opened with one save of the keys', async () =>
   const archived: Element[] = []
   for (const text of texts) archived.push(await there.receives(await here.sends(boris, text)))
   const save = vi.spyOn(localStorage, 'setItem')
-  await there.openTogether(archived)
+  await there.openTogether(archived.map((msg) => ({ msg })))
   const saves = save.mock.calls.filter(([key]) => key === `tremzorchat-omemo:${boris}`)
   expect(saves).toHaveLength(1)
   const opened = []
@@ -416,7 +416,7 @@ test('the archive leaves the signal of a call to whoever takes it live', async (
     await there.receives(await here.sends(boris, 'Раз')),
     await there.receives(await here.sends(boris, 'Два')),
   ]
-  await there.openTogether([copy, ...texts])
+  await there.openTogether([copy, ...texts].map((msg) => ({ msg })))
   expect(await there.decryptMessage(live, { readOnce: true })).toBe('Звонок')
 })
 

@@ -12,6 +12,7 @@ import { messageDigest } from '@/crypto/payload/messageDigest'
 import { payloadCacheAddress } from '@/crypto/payload/omemoPayload'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import type { ArchivedMessage } from '@/xmpp/ports'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
 /** Decrypted texts, until `decryptMessage` asks for them. */
@@ -26,6 +27,7 @@ export function takeOpened(message: Element): string | undefined {
 
 interface Closed {
   message: Element
+  sentAt?: number
   element: ReceivedElement
   sender: string
   cacheAddress: string
@@ -37,12 +39,12 @@ interface Closed {
  * their texts ready, and handles whatever failed here. `wereRead`: mostly, so that old keys are looked for first. The
  * first text of a session that is long forgotten would begin it anew, and the next answer would go there.
  */
-export async function openTogether(messages: readonly Element[], wereRead = false): Promise<void> {
+export async function openTogether(messages: readonly ArchivedMessage[], wereRead = false): Promise<void> {
   const { deviceId } = omemo
   if (!isReady() || deviceId === null) return
   try {
     await openAll(
-      messages.filter((message) => !opened.has(message)),
+      messages.filter(({ msg }) => !opened.has(msg)),
       deviceId,
       wereRead,
     )
@@ -51,7 +53,7 @@ export async function openTogether(messages: readonly Element[], wereRead = fals
   }
 }
 
-async function openAll(messages: readonly Element[], deviceId: number, wereRead: boolean): Promise<void> {
+async function openAll(messages: readonly ArchivedMessage[], deviceId: number, wereRead: boolean): Promise<void> {
   const capture = captureReceiveOperation(deviceId)
   const { account } = capture
   const found = await Promise.all(messages.map((message) => readClosed(message, account, deviceId)))
@@ -86,7 +88,11 @@ async function withoutKnownKeys(account: string, messages: readonly Closed[]): P
   return messages.filter((_message, place) => !known[place])
 }
 
-async function readClosed(message: Element, account: string, thisDevice: number): Promise<Closed | null> {
+async function readClosed(
+  { msg: message, ts: sentAt }: ArchivedMessage,
+  account: string,
+  thisDevice: number,
+): Promise<Closed | null> {
   // Control messages aren't read from the archive, and a call that rings now needs its key.
   if (message.getChild('control', CONTROL_NS)) return null
   const element = readEncryptedElement(message, account, thisDevice)
@@ -99,6 +105,7 @@ async function readClosed(message: Element, account: string, thisDevice: number)
   const context = { sender, senderDevice: element.senderDevice, destination, group }
   return {
     message,
+    sentAt,
     element,
     sender,
     cacheAddress: await payloadCacheAddress(context, element.ivB64, element.payloadB64),
@@ -107,13 +114,13 @@ async function readClosed(message: Element, account: string, thisDevice: number)
 }
 
 async function openOne(
-  { element, sender, cacheAddress, digest }: Closed,
+  { sentAt, element, sender, cacheAddress, digest }: Closed,
   keys: KeyBatch,
   capture: ReceiveCapture,
 ): Promise<string | null> {
   const { senderDevice, ivB64, payloadB64 } = element
   if (await keys.getCachedPayloadKey(cacheAddress)) return null
-  const payload = { ivB64, payloadB64: payloadB64!, hash: cacheAddress, messageDigest: digest }
+  const payload = { ivB64, payloadB64: payloadB64!, hash: cacheAddress, messageDigest: digest, sentAt }
   for (const { bodyB64, prekey } of element.keys)
     try {
       capture.check()

@@ -9,6 +9,16 @@ const twoDevices = async (): Promise<[TestDevice, TestDevice]> => [
   await testDevice('boris@example.test'),
 ]
 
+/** They have written to each other before Anna's backup was made. */
+async function twoAndBackup() {
+  const [anna, boris] = await twoDevices()
+  await anna.greet(boris, 0)
+  await boris.read(anna, await anna.write(boris, 'hello'))
+  await anna.read(boris, await boris.write(anna, 'hello'))
+  const backup = await anna.ask({ op: 'dumpSnapshot' })
+  return { anna, boris, backup }
+}
+
 test('a session begins with key exchanges, until the other side answered', async () => {
   const [anna, boris] = await twoDevices()
   await anna.greet(boris, 0)
@@ -94,11 +104,7 @@ test('a damaged message changes nothing: the real one still opens', async () => 
 })
 
 test('keys from a backup read on, but never send with keys that were used since', async () => {
-  const [anna, boris] = await twoDevices()
-  await anna.greet(boris, 0)
-  await boris.read(anna, await anna.write(boris, 'hello'))
-  await anna.read(boris, await boris.write(anna, 'hello'))
-  const backup = await anna.ask({ op: 'dumpSnapshot' })
+  const { anna, boris, backup } = await twoAndBackup()
   for (const text of ['lost', 'after the backup']) await boris.read(anna, await anna.write(boris, text))
   const onTheOldSession = await boris.write(anna, 'still readable')
 
@@ -111,11 +117,7 @@ test('keys from a backup read on, but never send with keys that were used since'
 })
 
 test('what was written since the backup doesn’t wake a session whose other side has gone on', async () => {
-  const [anna, boris] = await twoDevices()
-  await anna.greet(boris, 0)
-  await boris.read(anna, await anna.write(boris, 'hello'))
-  await anna.read(boris, await boris.write(anna, 'hello'))
-  const backup = await anna.ask({ op: 'dumpSnapshot' })
+  const { anna, boris, backup } = await twoAndBackup()
   await boris.read(anna, await anna.write(boris, 'one'))
   const missed = await boris.write(anna, 'two')
   await anna.read(boris, missed)
@@ -130,3 +132,21 @@ test('what was written since the backup doesn’t wake a session whose other sid
     expect(await restored.read(boris, await boris.write(restored, text))).toBe(text)
   }
 })
+
+test.each(['a text', 'a key exchange'])(
+  '%s that is read late doesn’t lead back to a session that is lost',
+  async (late) => {
+    const { anna, boris, backup } = await twoAndBackup()
+    await boris.read(anna, await anna.write(boris, 'one'))
+    await anna.read(boris, await boris.write(anna, 'two'))
+    if (late === 'a key exchange') await anna.greet(boris, 1)
+    const missed = await anna.write(boris, 'three')
+
+    // The archives of two groups, and the first one to answer has what was written last.
+    const restored = await testDevice(anna.jid, withoutSendingChains(backup))
+    await restored.greet(boris, 2)
+    expect(await boris.read(restored, await restored.write(boris, 'four'), 4000)).toBe('four')
+    expect(await boris.read(anna, missed, 3000)).toBe('three')
+    expect(await restored.read(boris, await boris.write(restored, 'five'))).toBe('five')
+  },
+)

@@ -1,5 +1,5 @@
 import { toBinaryString, type Bytes } from '@/core/bytes'
-import type { DeviceRef, MissingSession } from '@/crypto/worker/protocol'
+import type { DeviceRef, MissingSession, Sending } from '@/crypto/worker/protocol'
 import { runSerialForAddress } from './addressQueue'
 import { advanceChain, stepReceiving, stepSending } from './chains'
 import { deviceAddress, type KeyAside, type RatchetKeyStore } from './keyStore'
@@ -158,14 +158,14 @@ export class SessionCipher {
     return key?.chain === sendingChainName(session) ? key : undefined
   }
 
-  decryptWhisperMessage(body: Bytes): Promise<Bytes> {
+  decryptWhisperMessage(body: Bytes, { sentAt }: Sending = {}): Promise<Bytes> {
     return runSerialForAddress(this.address, async () => {
       const record = loadRecord(this.store, this.address)
       if (!record) throw new Error(`No record for device ${this.address}`)
       const { session, plaintext } = await this.findSession(record, body)
       delete session.begunInPassing
       // A session without a sending chain came from a backup: it reads, but must never send with its old keys.
-      if (!isOpen(session) && sendingChain(session)) {
+      if (record.noteRead(sentAt) && !isOpen(session) && sendingChain(session)) {
         record.archiveCurrentState()
         record.promoteState(session)
       }
@@ -174,11 +174,11 @@ export class SessionCipher {
     })
   }
 
-  /** `passing`: nobody stores the message. */
-  decryptPreKeyWhisperMessage(body: Bytes, passing = false): Promise<Bytes> {
+  decryptPreKeyWhisperMessage(body: Bytes, { passing = false, sentAt }: Sending = {}): Promise<Bytes> {
     return runSerialForAddress(this.address, async () => {
       const message = legacyOmemoProfile.parseKeyExchange(body)
       const record = loadRecord(this.store, this.address) ?? new SessionRecord()
+      const before = record.getOpenSession()
       const usedPreKey = await new SessionBuilder(this.store, this.device).processV3(record, message, passing)
       const session = record.getSessionByBaseKey(message.baseKey)
       if (!session) throw new Error(`No session found to decrypt message from ${this.address}`)
@@ -188,6 +188,11 @@ export class SessionCipher {
         throw new MessageCounterError('Key exchange was repeated')
       const plaintext = await this.decryptWith(session, message.message)
       if (!passing) delete session.begunInPassing
+      if (!record.noteRead(sentAt) && before && !isOpen(before)) {
+        // This session is read late: the other side has left it.
+        record.archiveCurrentState()
+        record.promoteState(before)
+      }
       this.save(record, session)
       if (usedPreKey !== undefined)
         this.store.spendPreKey(usedPreKey, legacyOmemoProfile.parseMessage(message.message).ephemeralKey)

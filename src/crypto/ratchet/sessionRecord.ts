@@ -152,9 +152,23 @@ function pruneSkippedKeys(closed: readonly SessionState[]): void {
 /** All sessions with one device: the open one that sends, and closed ones that still read late messages. */
 export class SessionRecord {
   readonly sessions: Map<string, SessionState>
+  /** When the latest archived message was sent that was read from the device. */
+  readUpTo: number
 
-  constructor(sessions = new Map<string, SessionState>()) {
+  constructor(sessions = new Map<string, SessionState>(), readUpTo = 0) {
     this.sessions = sessions
+    this.readUpTo = readUpTo
+  }
+
+  /**
+   * Notes that a message was read. Answers whether it tells in which session the other side goes on: each group has an
+   * archive of its own, and what is read there can be older than what was read before.
+   */
+  noteRead(sentAt: number | undefined): boolean {
+    if (sentAt === undefined) return true
+    const isLatest = sentAt >= this.readUpTo
+    if (isLatest) this.readUpTo = Math.min(sentAt, Date.now()) // some servers' clocks are ahead
+    return isLatest
   }
 
   getOpenSession(): SessionState | undefined {

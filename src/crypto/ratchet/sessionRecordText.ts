@@ -12,9 +12,9 @@ const VERSION = 'v2'
 
 type Json = Record<string, unknown>
 
-export function serializeRecord(record: SessionRecord): string {
+export function serializeRecord({ sessions: stored, readUpTo }: SessionRecord): string {
   const sessions = Object.fromEntries(
-    Array.from(record.sessions, ([key, { chains, ...session }]) => [
+    Array.from(stored, ([key, { chains, ...session }]) => [
       key,
       {
         ...session,
@@ -27,7 +27,7 @@ export function serializeRecord(record: SessionRecord): string {
       },
     ]),
   )
-  return JSON.stringify({ sessions, version: VERSION }, (_key, value: unknown) =>
+  return JSON.stringify({ sessions, readUpTo, version: VERSION }, (_key, value: unknown) =>
     value instanceof Uint8Array ? toBinaryString(value) : value,
   )
 }
@@ -46,7 +46,7 @@ export function deserializeRecord(text: string): SessionRecord {
     const session = readSession({ registrationId, ...recordOf(fields) })
     if (session) sessions.set(key, session)
   }
-  return new SessionRecord(sessions)
+  return new SessionRecord(sessions, number(record.readUpTo))
 }
 
 /** The device's stored record; none when there is no session with it yet. */

@@ -19,7 +19,8 @@ export interface TestDevice extends DeviceRef {
   /** Starts a new session with the other device, which then sends. */
   greet(other: TestDevice, preKey?: number): Promise<void>
   write(other: TestDevice, text: string): Promise<WrappedKey>
-  read(other: TestDevice, message: WrappedKey): Promise<string>
+  /** `sentAt`: the message comes from an archive. */
+  read(other: TestDevice, message: WrappedKey, sentAt?: number): Promise<string>
 }
 
 export async function testDevice(jid: string, snapshot?: OmemoSnapshot): Promise<TestDevice> {
@@ -55,8 +56,8 @@ export async function testDevice(jid: string, snapshot?: OmemoSnapshot): Promise
       await ask({ op: 'processPreKey', ...refOf(other), bundle: await other.bundle(preKey), refresh: true })
     },
     write: (other, text) => ask({ op: 'encryptKey', ...refOf(other), keyB64: btoa(text) }),
-    async read(other, { body, prekey }) {
-      return atob(await ask({ op: 'decryptKey', ...refOf(other), bodyB64: body, prekey }))
+    async read(other, { body, prekey }, sentAt) {
+      return atob(await ask({ op: 'decryptKey', ...refOf(other), bodyB64: body, prekey, sentAt }))
     },
   }
 }

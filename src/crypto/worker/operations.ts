@@ -5,7 +5,16 @@ import { SessionCipher } from '@/crypto/ratchet/sessionCipher'
 import { fingerprintOfIdentityKey } from '@/crypto/trust/fingerprint'
 import { ensureIdentity, getPublicBundle, processPreKey } from './identity'
 import { getCachedPayloadKey, putCachedPayloadKey } from './payloadKeyCache'
-import type { DeviceRef, Gives, PinnedIdentity, ReceivedKey, WorkerOp, WorkerReply, WorkerRequest } from './protocol'
+import type {
+  DeviceRef,
+  Gives,
+  PinnedIdentity,
+  ReceivedKey,
+  Sending,
+  WorkerOp,
+  WorkerReply,
+  WorkerRequest,
+} from './protocol'
 import type { SnapshotKeyStore } from './snapshotKeyStore'
 
 type Operation<Op extends WorkerOp> = (
@@ -13,11 +22,13 @@ type Operation<Op extends WorkerOp> = (
   request: WorkerRequest<Op>,
 ) => Gives<Op> | Promise<Gives<Op>>
 
-async function decrypt(store: SnapshotKeyStore, received: ReceivedKey, passing = false): Promise<Bytes> {
+async function decrypt(store: SnapshotKeyStore, received: ReceivedKey, sending: Sending = {}): Promise<Bytes> {
   const { jid, deviceId, bodyB64, prekey, knownFingerprint } = received
   const cipher = new SessionCipher(store, { jid, deviceId })
   const body = fromBase64(bodyB64)
-  const key = await (prekey ? cipher.decryptPreKeyWhisperMessage(body, passing) : cipher.decryptWhisperMessage(body))
+  const key = await (prekey
+    ? cipher.decryptPreKeyWhisperMessage(body, sending)
+    : cipher.decryptWhisperMessage(body, sending))
   // A new device's key is pinned only now. Checked later, a wrong one would be saved already and lock the true device
   // out.
   const pinned = store.loadIdentityKey(deviceAddress(received))
@@ -27,9 +38,9 @@ async function decrypt(store: SnapshotKeyStore, received: ReceivedKey, passing =
 }
 
 /** Decrypts a key-exchange message as if the device had no session; its earlier ones are removed once that succeeds. */
-function decryptFresh(store: SnapshotKeyStore, key: Omit<ReceivedKey, 'prekey'>, passing = false): Promise<Bytes> {
+function decryptFresh(store: SnapshotKeyStore, key: Omit<ReceivedKey, 'prekey'>, sending?: Sending): Promise<Bytes> {
   store.removeSession(deviceAddress(key))
-  return decrypt(store, { ...key, prekey: true }, passing)
+  return decrypt(store, { ...key, prekey: true }, sending)
 }
 
 /** The person's devices for which there is something of that kind. */
@@ -71,10 +82,10 @@ const operations: { [Op in WorkerOp]: Operation<Op> } = {
     return { type, body: toBase64(body), prekey: type === 3 }
   },
   prepareNext: (store, { jids }) => prepareNext(store, jids),
-  decryptKey: async (store, key) => toBase64(await decrypt(store, key)),
+  decryptKey: async (store, key) => toBase64(await decrypt(store, key, key)),
   decryptPreKeyFresh: async (store, key) => toBase64(await decryptFresh(store, key)),
   decryptPayload: async (store, { payload, fresh, ...received }) => {
-    const key = await (fresh ? decryptFresh : decrypt)(store, received, payload.passing)
+    const key = await (fresh ? decryptFresh : decrypt)(store, received, payload)
     const text = await decryptOmemoPayload(key, fromBase64(payload.ivB64), fromBase64(payload.payloadB64))
     const keyB64 = toBase64(key)
     if (payload.hash) putCachedPayloadKey(store, payload.hash, { keyB64, messageDigest: payload.messageDigest })

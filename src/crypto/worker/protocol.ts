@@ -48,13 +48,19 @@ export interface ReceivedKey extends DeviceRef {
   knownFingerprint?: string
 }
 
-export interface ReceivedPayload {
+/** How a message was sent. */
+export interface Sending {
+  /** Nobody stores it. */
+  passing?: boolean
+  /** When it was sent, if it comes from an archive: another one may have shown later ones before. */
+  sentAt?: number
+}
+
+export interface ReceivedPayload extends Sending {
   ivB64: string
   payloadB64: string
   /** The address of the decrypted key in the payload-key cache; none for what is read only once. */
   hash?: string
-  /** Nobody stores the message. */
-  passing?: boolean
   /** Digest of the message around the ciphertext: under another one it is a repeat. */
   messageDigest?: string
 }
@@ -92,7 +98,7 @@ export interface WorkerOperations {
   encryptKey: { takes: DeviceRef & { keyB64: string; passing?: boolean }; gives: WrappedKey }
   /** For all devices of these people that have a session. */
   prepareNext: { takes: { jids: readonly string[] }; gives: void }
-  decryptKey: { takes: ReceivedKey; gives: string }
+  decryptKey: { takes: ReceivedKey & Sending; gives: string }
   decryptPreKeyFresh: { takes: Omit<ReceivedKey, 'prekey'>; gives: string }
   decryptPayload: {
     takes: ReceivedKey & { fresh: boolean; payload: ReceivedPayload }

@@ -23,6 +23,8 @@ interface Sent {
   from: KeyDevice
   key: WrappedKey
   inGroup: boolean
+  /** In the archive's time. */
+  sentAt?: number
 }
 
 export class KeyDevice {
@@ -64,8 +66,8 @@ export class KeyFamily {
     return from.keys.ask({ op: 'encryptKey', ...refOf(to), keyB64: '', passing })
   }
 
-  private async open(to: KeyDevice, { from, key, inGroup }: Sent, passing = false): Promise<void> {
-    const payload = { ivB64: '', payloadB64: '', passing }
+  private async open(to: KeyDevice, { from, key, inGroup, sentAt }: Sent, passing = false): Promise<void> {
+    const payload = { ivB64: '', payloadB64: '', passing, sentAt }
     const message = { ...refOf(from), bodyB64: key.body, prekey: key.prekey, payload }
     try {
       await to.keys.ask({ op: 'decryptPayload', ...message, fresh: false })
@@ -93,7 +95,7 @@ export class KeyFamily {
         if (to !== from) texts.push([to, { from, key: await this.seal(from, to, false), inGroup }])
     for (const [to, sent] of texts)
       if (to.isOpen) await this.read(to, { ...sent, inGroup: false })
-      else to.missed.push(sent)
+      else to.missed.push({ ...sent, sentAt: Math.floor(Date.now() / 1000) * 1000 })
   }
 
   private async read(device: KeyDevice, sent: Sent): Promise<void> {

@@ -206,7 +206,7 @@ function withPlaces(page: readonly ReadItem[], { account, places }: Run): ReadIt
 }
 
 const openTogether = (items: readonly ArchiveItem[]): Promise<void> =>
-  encryption.openTogether(items.map(({ msg }) => msg).filter(({ attrs }) => attrs.type !== 'groupchat'))
+  encryption.openTogether(items.filter(({ msg }) => msg.attrs.type !== 'groupchat'))
 
 /**
  * Invitations that may still ring, by archive id. They are noted as missed only later, and a program that is closed

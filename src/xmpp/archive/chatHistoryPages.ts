@@ -160,11 +160,7 @@ async function parsePage(
   const archive = group ? chat : account
   const { peerReadUpToTs } = useChatPrefs.getState().get(chat)
   const closed = new Set<ChatMessage>()
-  if (access === 'all')
-    await encryption.openTogether(
-      items.map(({ msg }) => msg),
-      true,
-    )
+  if (access === 'all') await encryption.openTogether(items, true)
   for (const item of items) {
     const { msg, ts, archiveId } = item
     owner.check()
