@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
@@ -71,4 +71,18 @@ test('whoever looks at the group before its missed texts are here sets the phone
   applyPendingMds()
   await expect.poll(() => published).toEqual(['entry1', 'entry7'])
   expect(contactOf(room)?.unread).toBe(0)
+})
+
+test('what was read without a line is told later also where the storage is full', async () => {
+  const full = vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+    throw new Error('full')
+  })
+  session().setReconnecting()
+  tellHowFarRead(room)
+  await vi.waitFor(() => expect(full).toHaveBeenCalledWith(`tremzorchat-read-untold:${anna}`, expect.anything()))
+  session().setOnline(`${anna}/laptop`)
+  session().setMucJoined(room, true)
+  tellWhatWasRead()
+  await expect.poll(() => published).toEqual(['entry1'])
+  full.mockRestore()
 })

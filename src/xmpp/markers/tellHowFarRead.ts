@@ -1,4 +1,4 @@
-import { keepItem } from '@/core/keptStorage'
+import { keepItem, keepItemAnyway } from '@/core/keptStorage'
 import { isRecord } from '@/core/json'
 import { bareJid, conversationKey } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -45,7 +45,8 @@ function untold(account: string): Marks {
 
 function keep(account: string, marks: Marks): void {
   const kept = Object.entries(marks).slice(-KEPT)
-  void keepItem(keyOf(account), kept.length > 0 ? JSON.stringify(Object.fromEntries(kept)) : null)
+  if (kept.length > 0) keepItemAnyway(keyOf(account), JSON.stringify(Object.fromEntries(kept)))
+  else keepItem(keyOf(account), null)
 }
 
 const isSame = (a: ReadMark | undefined, b: ReadMark) => a?.id === b.id && a.stanzaId === b.stanzaId
