@@ -11,7 +11,7 @@ import { CLOSED_HINTS } from '@/core/protocol/omemoElements'
 import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
 import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
 import { createTextOutbox } from '@/xmpp/outbox/textOutbox'
-import { control, encryption, recovery } from '@/xmpp/ports'
+import { androidNotifications, control, encryption, recovery } from '@/xmpp/ports'
 import { sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
@@ -94,6 +94,18 @@ test('texts stand in the order in which they came, in whichever they open', asyn
   }
   await Promise.all(came)
   expect(messagesWith(boris).map(({ id }) => id)).toEqual(['m1', 'm2', 'm3'])
+})
+
+test('a notice doesn’t repeat what a refused device wrote in a friend’s name', async () => {
+  const told: string[] = []
+  plug(androidNotifications.incoming, ({ body }) => Promise.resolve(void told.push(body)))
+  plug(encryption.decryptMessage, () => Promise.resolve('Одолжи денег'))
+  plug(encryption.isRefusedWriting, (_sender, device) => device === 7)
+  for (const sid of ['7', '8']) {
+    const encrypted = xml('encrypted', { xmlns: NS.OMEMO }, xml('header', { sid }), xml('payload', {}, 'x'))
+    await handleChatMessage(xml('message', { type: 'chat', from: boris, to: anna, id: sid }, encrypted))
+  }
+  expect(told).toEqual(['Недоверенное устройство · возможна подмена', 'Одолжи денег'])
 })
 
 test.each([

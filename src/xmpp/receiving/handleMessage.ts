@@ -27,7 +27,7 @@ import { tellRead } from '@/xmpp/markers/tellHowFarRead'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { isWindowFocused } from '@/xmpp/notify/desktopNotification'
 import { countsAsUnread, onIncomingMessage, readIfViewed } from '@/xmpp/notify/notificationPolicy'
-import { androidNotifications, control, recovery } from '@/xmpp/ports'
+import { androidNotifications, control, encryption, recovery } from '@/xmpp/ports'
 import { type Arrival, arrivalOf } from '@/xmpp/receiving/arrival'
 import { extractChatState } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
@@ -116,12 +116,15 @@ async function answerAndNotify(
   roomHistory: boolean,
 ): Promise<void> {
   const group = isRoom(contactOf(peer))
-  const { mine, body, mediaKind, fileName, omemoError } = message
+  const { mine, body, mediaKind, fileName, omemoError, authenticatedSender = '', senderDevice, ts } = message
   if (!mine && parsed.wantsReceipt && parsed.stanzaId && !group)
     void sendDeliveryReceipt(parsed.fullFrom || peer, parsed.stanzaId)
   if (!mine) await tellDisplayed(message, parsed, peer, group)
   const secret = isSignalModeMessage(message)
-  const content = { body, mediaKind, fileName, omemoError }
+  // In a notice, the words of a stolen phone would pass for its owner's.
+  const content = encryption.isRefusedWriting(authenticatedSender, senderDevice, ts)
+    ? { body: 'Недоверенное устройство · возможна подмена' }
+    : { body, mediaKind, fileName, omemoError }
   await onIncomingMessage({ ...content, peerJid: peer, mine, fromArchive: roomHistory, inserted, secret })
 }
 
