@@ -28,7 +28,7 @@ import {
   isHideableChat,
   unhideChat,
 } from '@/core/session/hiddenChats'
-import { withTexts } from '@/core/session/unread'
+import { readAndEmpty, withTexts } from '@/core/session/unread'
 import type { ContactOperations, GetSession, SetSession } from '@/core/session/sessionState'
 
 /** What is left of a contact without his chat. */
@@ -232,7 +232,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
         hideChat(account, peer, buildHiddenChatMarker(get().messages[key] ?? [], serverNow(), useCurrentTime))
       }
       if (account) dropQueuedChat(peer)
-      get().markRead(peer) // it would count again when the chat returns
+      readAndEmpty(set, get, peer) // it would count again when the chat returns
 
       const left = get()
       const { [peer]: _room, ...mucOccupantResources } = left.mucOccupantResources

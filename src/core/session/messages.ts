@@ -23,7 +23,7 @@ import { forgetReaders, withKnownReaders } from '@/core/session/readers'
 import { asItself, findQuoted, takenEdits } from '@/core/session/sameMessage'
 import type { GetSession, MessageOperations, SetSession } from '@/core/session/sessionState'
 import { noteWritten } from '@/core/session/noteWritten'
-import { storeTexts } from '@/core/session/unread'
+import { readAndEmpty, storeTexts } from '@/core/session/unread'
 
 const DELETED = 'Сообщение удалено'
 
@@ -197,7 +197,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       }
       dropQueuedChat(bareJid(peer))
       forgetReaders(peer)
-      get().markRead(peer) // or the next start would count them again
+      readAndEmpty(set, get, bareJid(peer)) // or the next start would count them again
       const { [conversationKey(account, peer)]: cleared = [], ...messages } = get().messages
       rememberCleared(account, peer, cleared, findContact(get().contacts, peer)?.lastTs)
       const empty = { lastPreview: undefined, lastTs: undefined }

@@ -55,6 +55,17 @@ test('only an answer from a program that may not tell how far it has read makes 
   expect(row()?.unread).toBe(1)
 })
 
+test.each([
+  ['removed', () => session().removeChatLocal(boris)],
+  ['cleared', () => session().clearChat(boris)],
+])('a text that was on its way when its chat was %s is news, also by the server’s time', (_, empty) => {
+  come(his(100), his(107))
+  empty()
+  session().addMessage(his(109))
+  come(his(109, { ts: 103_000 }))
+  expect(row()?.unread).toBe(1)
+})
+
 test('a page without the texts goes by the number that it kept, and counts nothing twice', () => {
   come(his(1))
   session().markRead(boris)

@@ -164,6 +164,19 @@ export function readAll(set: SetSession, get: GetSession, peer: string): void {
   follow(set, get, peer)
 }
 
+/** So long a slow line may hold back a text. */
+const ON_ITS_WAY_MS = 60_000
+
+/**
+ * The chat is read, and its texts go. What comes next is news, also when it was on its way already: by the server's time
+ * it may stand before the last one, which was dated as it came.
+ */
+export function readAndEmpty(set: SetSession, get: GetSession, peer: string): void {
+  readAll(set, get, peer)
+  const { readUpToTs } = prefs().get(peer)
+  if (readUpToTs) prefs().patch(peer, { readUpToTs: readUpToTs - ON_ITS_WAY_MS })
+}
+
 /** The user has read so far on another device. False when it isn't known which text that is. */
 export function readTo(set: SetSession, get: GetSession, peer: string, id: string): boolean {
   const { jid, messages } = get()
