@@ -8,8 +8,8 @@ export function randomText(length: number): string {
 export const makeId = (prefix = 'tc', randomLength = 7): string =>
   prefix + Date.now().toString(36) + randomText(randomLength)
 
-/** Whether one of our programs wrote the text. They tell how far their users have read. */
-export const isOurTextId = (id: string): boolean => /^m[\da-z]{15}$/.test(id)
+/** Whether one of our programs wrote the text, or invited into a cabin. They tell how far their users have read. */
+export const isOurTextId = (id: string): boolean => /^(?:m|rinv)[\da-z]{15}$/.test(id)
 
 /** What a native notification's button said to a call. */
 export function normalizeInviteAnswer(value: unknown): 'accept' | 'decline' | 'none' {

@@ -55,6 +55,14 @@ test('only an answer from a program that may not tell how far it has read makes 
   expect(row()?.unread).toBe(1)
 })
 
+test.each([makeId('m'), makeId('rinv'), `signal-chat-${crypto.randomUUID()}`])(
+  'what one of our programs sent without a look into the chat hides nothing: %s',
+  (id) => {
+    come(his(1), his(2), hers(3, id))
+    expect(row()?.unread).toBe(2)
+  },
+)
+
 test.each([
   ['removed', () => session().removeChatLocal(boris)],
   ['cleared', () => session().clearChat(boris)],

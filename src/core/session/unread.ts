@@ -4,6 +4,7 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { isOurTextId } from '@/core/ids'
 import { bareJid, conversationKey, peerOfKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Contact } from '@/core/session/contact'
 import { changeContact, findContact, patchContact, placeContact } from '@/core/session/contactList'
@@ -28,8 +29,8 @@ const nameOf = ({ stanzaIds, id }: ChatMessage) => stanzaIds?.[0]?.id ?? id
 const isTheirs = ({ mine }: ChatMessage): boolean => !mine
 
 /** Other programs may not tell how far their user has read: he has seen what stood before his answer. */
-const isAnswerElsewhere = ({ mine, callEvent, originId, id }: ChatMessage) =>
-  mine && !callEvent && !isOurTextId(originId ?? id)
+const isAnswerElsewhere = (message: ChatMessage) =>
+  message.mine && !message.callEvent && !isOurTextId(message.originId ?? message.id) && !isSignalModeMessage(message)
 
 const prefs = useChatPrefs.getState
 
