@@ -63,6 +63,24 @@ test.each([makeId('m'), makeId('rinv'), `signal-chat-${crypto.randomUUID()}`])(
   },
 )
 
+test('in a group nobody hides texts by taking the archive’s name of the last read one for his own', () => {
+  come(his(1))
+  session().markRead(boris)
+  come(his(2), his(3), his(4, { id: 'entry 1' }))
+  expect(row()?.unread).toBe(3)
+})
+
+test('a clock that is days behind hides nothing', () => {
+  const slow = { ts: -3 * 86_400_000 }
+  come(his(1))
+  session().markRead(boris)
+  come(his(2, slow))
+  expect(row()?.unread).toBe(1)
+  session().markRead(boris)
+  come(his(3, slow), his(4, slow))
+  expect(row()?.unread).toBe(2)
+})
+
 test.each([
   ['removed', () => session().removeChatLocal(boris)],
   ['cleared', () => session().clearChat(boris)],

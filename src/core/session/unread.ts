@@ -8,7 +8,7 @@ import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Contact } from '@/core/session/contact'
 import { changeContact, findContact, patchContact, placeContact } from '@/core/session/contactList'
-import { compareMessages } from '@/core/session/messageOrder'
+import { compareMessages, PLACE_STEP, placeOf } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { findMeant } from '@/core/session/sameMessage'
 import type { GetSession, SetSession } from '@/core/session/sessionState'
@@ -52,14 +52,20 @@ function keptOf(peer: string): ChatPrefEntry {
 /** A text that is here as well as where the time comes from, by two clocks. */
 const CLOCKS_MS = 24 * 3_600_000
 
-/** The text of somebody else that the archive or its sender calls so. Nobody looks for it in years of texts. */
+/**
+ * The text of somebody else that the archive calls so, or else the first one whose sender does: in a group everybody can
+ * take the archive's name for the id of his own. Nobody looks for it in years of texts.
+ */
 function textNamed(list: readonly ChatMessage[], wanted = '', wantedTs = 0): ChatMessage | undefined {
-  for (let at = list.length - 1; wanted && at >= 0 && list[at]!.ts >= wantedTs - CLOCKS_MS; at--) {
+  const first = (wantedTs - CLOCKS_MS) * PLACE_STEP // a wrong clock gives wrong times, but places at the end
+  let called: ChatMessage | undefined
+  for (let at = list.length - 1; wanted && at >= 0 && placeOf(list[at]!) >= first; at--) {
     const { mine, id, originId, stanzaIds } = list[at]!
-    if (!mine && (id === wanted || originId === wanted || stanzaIds?.some((entry) => entry.id === wanted)))
-      return list[at]
+    if (mine) continue
+    if (stanzaIds?.some((entry) => entry.id === wanted)) return list[at]
+    if (id === wanted || originId === wanted) called = list[at]
   }
-  return undefined
+  return called
 }
 
 /** Whether the chat's number speaks of texts that this page doesn't have. */
