@@ -153,6 +153,14 @@ test.each([0, 2])('earlier versions kept only a number where nobody had read: %i
   expect(row()?.unread).toBe(unread + 1)
 })
 
+test('the number of an earlier version stays also on a page that finds older texts in the archive', () => {
+  useChatPrefs.setState({ byJid: { [boris]: { unread: 2, lastTs: 4000 } } })
+  restart()
+  come(his(1), his(2), his(3), his(4))
+  session().setMamMeta(boris, { mamComplete: true })
+  expect(row()?.unread).toBe(2)
+})
+
 test('a look into a chat of an earlier version reads all that its number told', () => {
   useChatPrefs.setState({ byJid: { [boris]: { unread: 2, lastTs: 3000, readUpToId: 'b1', readUpToTs: 1000 } } })
   restart()

@@ -72,13 +72,14 @@ function textNamed(list: readonly ChatMessage[], wanted = '', wantedTs = 0): Cha
 export const isNumberKept = (peer: string): boolean => Boolean(kept().byPeer.get(peer)?.unread)
 
 /** The mark of a chat in which nobody has read yet. */
-function beginReading(account: string, peer: string, list: readonly ChatMessage[]): void {
+function beginReading(account: string, { jid: peer, mamComplete }: Contact, list: readonly ChatMessage[]): void {
   const { since = 0, lastTs = 0, unread } = prefs().get(peer)
   if (!unread)
     return prefs().setReadState(peer, { readUpToTs: Math.max(prefs().get(account).since ?? 0, since, lastTs) })
   // Earlier versions kept nothing but the number then.
+  if (!kept().isAllHere && !mamComplete) return
   const known = list.filter((message) => isTheirs(message) && !message.retracted && message.ts <= (lastTs || Infinity))
-  if (kept().isAllHere) prefs().setReadState(peer, { readUpToTs: known.at(-1 - unread)?.ts ?? 0 })
+  prefs().setReadState(peer, { readUpToTs: known.at(-1 - unread)?.ts ?? 0 })
 }
 
 function countUnread(
@@ -123,7 +124,7 @@ export function withTexts(account: string, contact: Contact, list: readonly Chat
   const { jid } = contact
   const last = list.at(-1)
   if (!last) return patchContact(contact, { unread: prefs().get(jid).unread ?? 0 })
-  if (prefs().get(jid).readUpToTs === undefined) beginReading(account, jid, list)
+  if (prefs().get(jid).readUpToTs === undefined) beginReading(account, contact, list)
   const { unread = 0, unreadToId } = countUnread(contact, list)
   const entry = prefs().get(jid)
   if (unread !== entry.unread || unreadToId !== entry.unreadToId || last.ts > (entry.lastTs ?? 0))
