@@ -46,7 +46,7 @@ async function begin(): Promise<Life> {
 
   async function openChat(device: TestDevice, chat: string): Promise<void> {
     device.program.comesToFront(true)
-    if (open.get(device) === chat) return
+    if (open.get(device) === chat) return look()
     device.does(({ useSession }) => useSession.getState().setActive(family.jidOf(device, chat)))
     open.set(device, chat)
     removed.get(device)!.delete(chat)
