@@ -100,7 +100,7 @@ export function noteUnopened(message: Element): void {
   const isFile = kind === 'p2p-file' && !jidResource(message.attrs.to)
   if (!isCall && !isFile) return
   const { sameAccount } = captureSession()
-  const why = encryption.getDecryptFailHint(message.attrs.from ?? '') // the next text that opens takes it away
+  const why = encryption.getDecryptFailHint(message)
   loadCallEngine()
     .then((engine) => sameAccount() && engine.noteUnheard(message, isFile ? 'file' : 'call', why))
     .catch((error: unknown) => log.warn('call', 'a missed call or file got lost', error))

@@ -112,7 +112,8 @@ export const encryption = ports({
   isTrusted: (_jid: string, _device: number): boolean => false,
   /** Whether his server says that he has none: nothing can be encrypted for him, perhaps for ever. */
   hasNoDevices: (_jid: string): boolean => false,
-  getDecryptFailHint: (_peer: string): string | null => null,
+  /** Why that message couldn't be decrypted. */
+  getDecryptFailHint: (_message: Element): string | null => null,
   maybeAutoRepair: (
     _peer: string,
     _options?: { existing?: boolean },

@@ -70,7 +70,7 @@ const comeOnlineFor = (device: string): void => {
 
 async function hearAgain(device: string, why: string | null): Promise<void> {
   const { sameConnection } = captureSession()
-  if ((await renewSession(device, { why })) && sameConnection()) comeOnlineFor(device)
+  if ((await renewSession(device, why)) && sameConnection()) comeOnlineFor(device)
 }
 
 /** By device. */

@@ -14,7 +14,7 @@ import { isAboutNow } from '@/core/serverTime'
 import { callSession } from '@/calls/sealing/callMemory'
 import { deviceRoute, isCallJid, localRoomRoute, peerIdentity } from '@/calls/sealing/callParties'
 import { renewSession } from '@/calls/sealing/renewSession'
-import { decryptMessage } from '@/crypto/manager/decryptMessage'
+import { decryptMessage, getDecryptFailHint } from '@/crypto/manager/decryptMessage'
 import { refusedAt } from '@/crypto/trust/deviceTrust'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -78,7 +78,7 @@ export async function openCallIq(iq: Element): Promise<Element> {
 
   const message = xml('message', { from: identity, to: local, id, type: 'chat' }, encrypted)
   const text = await decryptMessage(message, { readOnce: true, passing: true })
-  if (text === null) void renewSession(identity, { room: bareJid(from) }) // the next attempt opens
+  if (text === null) void renewSession(identity, getDecryptFailHint(message), bareJid(from)) // the next attempt opens
   demand(getLocalJid() === local, 'Account changed during call authentication')
   demand(text && fitsBytes(text, CALL_SIGNAL_MAX_BYTES), 'Call authentication failed')
   const deviceId = Number(encrypted.getChild('header')?.attrs.sid)

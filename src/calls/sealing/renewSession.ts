@@ -1,4 +1,3 @@
-import { getDecryptFailHint } from '@/crypto/manager/decryptMessage'
 import { maybeAutoRepair } from '@/crypto/manager/omemoManager'
 import { DEVICE_APPROVAL } from '@/xmpp/ports'
 import { isKnownPerson } from '@/xmpp/roster/knownPeople'
@@ -8,10 +7,7 @@ import { isKnownPerson } from '@/xmpp/roster/knownPeople'
  * themselves, but some people only call. False when nothing was renewed: it opened and was refused for what it said, or
  * its device waits for the user's word, which no new session would replace.
  */
-export async function renewSession(
-  peer: string,
-  { room, why = getDecryptFailHint(peer) }: { room?: string; why?: string | null } = {},
-): Promise<boolean> {
+export async function renewSession(peer: string, why: string | null, room?: string): Promise<boolean> {
   if (why === null || why.startsWith(DEVICE_APPROVAL) || !isKnownPerson(peer, room)) return false
   return (await maybeAutoRepair(peer))?.ok === true
 }

@@ -19,7 +19,7 @@ test('a key that was used is told apart from a failure, and only in a replay', a
 
   const again = withAttrs(message, { to: 'else@kavinta.test' }) // another chat: its cached key doesn't count
   expect(await there.decryptMessage(again, { historyReplay: true })).toBeNull()
-  expect(there.getDecryptFailHint(here.jid)).toContain('ключ уже израсходован')
+  expect(there.getDecryptFailHint(again)).toContain('ключ уже израсходован')
   expect([again, again].map(there.consumeDecryptWasSpent)).toEqual([true, false])
   expect(await there.decryptMessage(again)).toBeNull()
   expect(there.consumeDecryptWasSpent(again)).toBe(false)
@@ -49,19 +49,23 @@ test('a text without a key for this device names the devices it was for', async 
   key!.attrs.jid = 'else@kavinta.test'
   expect(await there.decryptMessage(message)).toBeNull()
   const { deviceId } = there.omemo
-  expect(there.getDecryptFailHint(here.jid)).toContain(`no-key: rid ${deviceId}, sid ${here.omemo.deviceId}, живое`)
+  expect(there.getDecryptFailHint(message)).toContain(`no-key: rid ${deviceId}, sid ${here.omemo.deviceId}, живое`)
 })
 
 test('nothing is read from a device that the contact did not have before', async () => {
   const { anna, boris, here, there } = await twoTestDevices()
   await there.listContactDevices(anna)
   const message = await there.receives(await here.sends(boris, 'Привет'))
-  message.getChild('encrypted')!.getChild('header')!.attrs.sid = '4242'
-  expect(await there.decryptMessage(message)).toBeNull()
-  expect(there.getDecryptFailHint(anna)).toBe('device-approval: Новое устройство собеседника ждёт проверки отпечатка.')
-  for (const key of message.getChild('encrypted')!.getChild('header')!.getChildren('key')) key.attrs.rid = '4343'
-  expect(await there.decryptMessage(message)).toBeNull()
-  expect(there.getDecryptFailHint(anna)).toBe('no-key') // the user's word wouldn't open it
+  const keyless = await there.receives(await here.sends(boris, 'Привет'))
+  for (const { attrs } of [message, keyless].map((one) => one.getChild('encrypted')!.getChild('header')!))
+    attrs.sid = '4242'
+  for (const key of keyless.getChild('encrypted')!.getChild('header')!.getChildren('key')) key.attrs.rid = '4343'
+  // A room repeats both in the same moment.
+  expect(await Promise.all([message, keyless].map((one) => there.decryptMessage(one)))).toEqual([null, null])
+  expect([message, keyless].map(there.getDecryptFailHint)).toEqual([
+    'device-approval: Новое устройство собеседника ждёт проверки отпечатка.',
+    'no-key', // the user's word wouldn't open it
+  ])
 })
 
 test('a device that nobody has isn’t remembered', async () => {

@@ -1,4 +1,3 @@
-import { perAccount } from '@/core/account/perAccount'
 import { fromBase64 } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -43,14 +42,14 @@ interface OpenOptions extends DecryptOptions {
   passing?: boolean
 }
 
-/** Why the last message of a chat couldn't be decrypted, by bare JID. */
-const hints = perAccount(() => new Map<string, string>())
+/** Why messages couldn't be decrypted. Several of one chat are decrypted at once, each with a reason of its own. */
+const hints = new WeakMap<Element, string>()
 /** Messages that failed only because they had been decrypted before. */
 const spent = new WeakSet<Element>()
 /** How many live messages in a row had no key for this device: the sender has an old device list. Only logged. */
 let noKeyStreak = 0
 
-export const getDecryptFailHint = (jid: string): string | null => hints().get(bareJid(jid)) ?? null
+export const getDecryptFailHint = (message: Element): string | null => hints.get(message) ?? null
 
 /** Whether the message failed only because it had been decrypted before. Answers once. */
 export const consumeDecryptWasSpent = (message: Element): boolean => spent.delete(message)
@@ -96,6 +95,7 @@ export async function decryptMessage(message: Element, options: OpenOptions = {}
 
 async function openMessage(message: Element, options: OpenOptions): Promise<string | null> {
   spent.delete(message)
+  hints.delete(message)
   const { diagnosticId, historyReplay = false, stamp, readOnce, passing, live = false } = options
   const trace: Opening['trace'] = (kind, text, detail) => {
     if (diagnosticId) traceStep(diagnosticId, kind, text, detail)
@@ -137,11 +137,11 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
   const isThisDevice = own && senderDevice === thisDevice
   const { reason } = resolveDeviceTrust(sender, senderDevice, { recordUnknown: false })
   if (reason && !isThisDevice && element.keys.length === 0) {
-    hints().set(conversation, 'no-key') // no decision about the device would open it
+    hints.set(message, 'no-key') // no decision about the device would open it
     return fail('Нет ключа для этого устройства')
   }
   if (reason && !isThisDevice) {
-    hints().set(conversation, approvalHint(reason, own))
+    hints.set(message, approvalHint(reason, own))
     if (group && !historyReplay) noteClosedInRoom(conversation)
     return fail(
       'Нужна проверка устройства',
@@ -178,9 +178,8 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
   return openWithOurKeys(opening)
 }
 
-function noteOpened({ conversation, trace, finish }: Opening, step: string, detail: string): void {
+function noteOpened({ trace, finish }: Opening, step: string, detail: string): void {
   noKeyStreak = 0
-  hints().delete(conversation)
   trace('ok', step, detail)
   finish(true)
 }
@@ -234,15 +233,15 @@ async function openWithCachedKey(opening: Opening): Promise<string | null> {
 const isoStamp = (stamp: number | undefined) => (stamp === undefined ? 'live' : new Date(stamp).toISOString())
 
 function noteNoKey(opening: Opening, thisDevice: number, group: boolean): void {
-  const { element, conversation, stamp, historyReplay } = opening
+  const { message, element, conversation, stamp, historyReplay } = opening
   const { senderDevice, deviceIds } = element
   if (!historyReplay) {
     noKeyStreak += 1
     if (!group) noteSenderDevice(conversation, senderDevice)
   }
   const when = historyReplay ? `история ${isoStamp(stamp)}` : 'живое'
-  hints().set(
-    conversation,
+  hints.set(
+    message,
     `no-key: rid ${thisDevice}, sid ${senderDevice}, ${when}, в конверте rids [${deviceIds.join(', ')}]`,
   )
   log.warn('omemo', historyReplay ? 'no key for us (history replay)' : 'no key for us - peer has stale device list', {
@@ -256,7 +255,7 @@ function noteNoKey(opening: Opening, thisDevice: number, group: boolean): void {
 }
 
 async function openWithOurKeys(opening: Opening): Promise<string | null> {
-  const { capture, element, sender, conversation, stamp, historyReplay, live, trace, finish } = opening
+  const { message, capture, element, sender, conversation, stamp, historyReplay, live, trace, finish } = opening
   const { senderDevice } = element
   const about = { from: conversation, sid: senderDevice }
   let failure: KeyFailure | undefined
@@ -289,16 +288,16 @@ async function openWithOurKeys(opening: Opening): Promise<string | null> {
 
   if (foreignKey) {
     log.warn('omemo', 'sent with another key than that of the device', about)
-    hints().set(conversation, approvalHint('identity_changed', sender === capture.account))
+    hints.set(message, approvalHint('identity_changed', sender === capture.account))
     trace('error', 'Ключ устройства изменился')
     finish(false)
     return null
   }
   if (sender !== conversation) renewAuthorSession({ room: conversation, author: sender, device: senderDevice, live })
   const alreadyRead = onlySpent || keptSession
-  if (alreadyRead) spent.add(opening.message)
+  if (alreadyRead) spent.add(message)
   const { hint, known } = failureHint(failure!, alreadyRead, senderDevice)
-  hints().set(conversation, hint)
+  hints.set(message, hint)
   trace('error', 'Расшифровать не вышло', known ? hint : 'ошибка обработки конверта')
   finish(false)
   if (alreadyRead)

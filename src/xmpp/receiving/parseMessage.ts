@@ -91,7 +91,7 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   const spent = failure !== 'fallback' && encryption.consumeDecryptWasSpent(envelope.message) && replay
   if (envelope.silent) return nothingYet(envelope.message)
   const { mine, sender } = envelope
-  const hint = failure === 'failed' ? (encryption.getDecryptFailHint(sender) ?? '') : ''
+  const hint = failure === 'failed' ? (encryption.getDecryptFailHint(envelope.message) ?? '') : ''
   const needsApproval = hint.startsWith(DEVICE_APPROVAL)
   if (isSilentDecryptFailure({ mine, copy: copy !== undefined, replay, spent }) && !isRequested(envelope))
     return copy
@@ -114,7 +114,7 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
 function repairAfterDecryptFailure(envelope: Envelope, options: ParseOptions): void {
   const { group, mine, silent, sender, senderDevice, me } = envelope
   if (group || silent || options.historyReplay || encryption.areKeysUnsaved()) return
-  const hint = encryption.getDecryptFailHint(sender) ?? ''
+  const hint = encryption.getDecryptFailHint(envelope.message) ?? ''
   if (hint.startsWith(DEVICE_APPROVAL)) return
   if (mine) {
     // An own device that didn't encrypt for this one waits for the user to confirm it there.
