@@ -2,7 +2,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import type { BackupEnvelope } from '@/crypto/backup/backupFile'
 import { BACKUP_PASSWORD, type TestDevice } from '@/shell/testing/device'
 import { Disk } from '@/shell/testing/disk'
-import { moveIn } from '@/shell/testing/family'
+import { GROUPS, moveIn } from '@/shell/testing/family'
 import { type Choice, type Life, lives } from '@/shell/testing/life'
 import { inTime, pass } from '@/shell/testing/simulation'
 
@@ -106,13 +106,31 @@ async function begin(): Promise<Life> {
     }
   }
 
+  /** What doesn't open in a chat of two is asked for again as soon as somebody looks at it. */
+  function askAgain(): void {
+    for (const device of family.devices.filter(({ isReady }) => isReady))
+      for (const chat of family.directChatsOf(device))
+        for (const { id, omemoError, mine } of family.shown(device, chat))
+          if (omemoError && !mine)
+            device.does(({ requestMessageRecovery }) => void requestMessageRecovery(family.jidOf(device, chat), id))
+  }
+
+  /**
+   * The keys of what other devices wrote since the backup went with the lost computer. Only friends are asked for it
+   * again, and not for a group's texts.
+   */
+  const mayStayClosed = (device: TestDevice, text: Text) =>
+    text.openOn.has(device) && text.by !== device && (GROUPS.includes(text.chat) || isOwn(device, text))
+
   function faultsOf(device: TestDevice, chat: string): string[] {
     const faults: string[] = []
     const list = family.shown(device, chat)
     const shown = list.filter(({ retracted }) => !retracted)
     for (const message of shown) {
-      if (message.omemoError) faults.push(`"${message.body}" instead of ${textOf(chat, message.id)?.versions[0]}`)
-      else if (!textOf(chat, message.id)) faults.push(`nobody wrote "${message.body}"`)
+      const text = textOf(chat, message.id)
+      if (message.omemoError && !(text && mayStayClosed(device, text)))
+        faults.push(`"${message.body}" instead of ${text?.versions[0]}`)
+      else if (!text) faults.push(`nobody wrote "${message.body}"`)
       if (message.receipt === 'sending' || message.receipt === 'failed')
         faults.push(`"${message.body}" is ${message.receipt}`)
     }
@@ -253,7 +271,7 @@ async function begin(): Promise<Life> {
           device.disk = new Disk()
           device.backup = file
           await device.open()
-          await pass(5000)
+          await pass(20_000) // the file is found, and friends begin anew with the restored keys
           family.letAllRead(device)
           for (const { hiddenOn, openOn } of texts.filter((text) => !shown.includes(text))) {
             hiddenOn.delete(device)
@@ -280,6 +298,7 @@ async function begin(): Promise<Life> {
         },
       },
     },
+    look: askAgain,
     gather: async () => {
       await family.scrollUp()
       for (const [device, chats] of removed)

@@ -29,6 +29,7 @@ async function loadParts() {
     ...(await import('@/crypto/manager/managerState')),
     ...(await import('@/crypto/manager/ownDevices')),
     ...(await import('@/crypto/manager/pepNodes')),
+    ...(await import('@/crypto/recovery/messageRecovery')),
     ...(await import('@/crypto/trust/deviceTrust')),
     ...(await import('@/crypto/trust/roomPeople')),
     ...(await import('@/crypto/trust/roomRecipients')),
