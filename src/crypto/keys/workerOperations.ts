@@ -1,3 +1,4 @@
+import { beforeNow } from '@/core/serverTime'
 import { log } from '@/core/log/logger'
 import { trustKey } from '@/crypto/trust/deviceTrust'
 import { fingerprintFromPubB64 } from '@/crypto/trust/fingerprint'
@@ -64,7 +65,9 @@ export const workerProcessPreKey = (
   bundle: PeerBundle,
   { refresh = false, passing = false } = {},
 ): Promise<void> =>
-  changeKeys(account, () => workerRequest({ op: 'processPreKey', jid, deviceId, bundle, refresh, passing }))
+  changeKeys(account, () =>
+    workerRequest({ op: 'processPreKey', jid, deviceId, bundle, refresh, passing, begunAt: beforeNow() }),
+  )
 
 /** Ends all sessions that send: each person's next message begins a new one. What comes in the old ones is still read. */
 export async function workerEndSessions(account: string): Promise<void> {

@@ -58,7 +58,7 @@ export class SessionBuilder {
    * Starts a session from the device's bundle and makes it the one that sends. `passing`: an open one goes on, and the new
    * one takes what nobody stores.
    */
-  processPreKey(bundle: DeviceBundle, passing = false): Promise<void> {
+  processPreKey(bundle: DeviceBundle, passing = false, begunAt = 0): Promise<void> {
     const address = deviceAddress(this.device)
     return runSerialForAddress(address, async () => {
       const { identityKey, signedPreKey } = bundle
@@ -104,7 +104,10 @@ export class SessionBuilder {
       if (open) {
         open.beside = toBinaryString(base.pubKey)
         session.indexInfo.closed = Date.now()
-      } else record.archiveCurrentState()
+      } else {
+        record.archiveCurrentState()
+        record.readUpTo = Math.max(record.readUpTo, begunAt) // what was written before doesn't lead back
+      }
       record.updateSessionState(session)
       this.store.storeSession(address, serializeRecord(record))
       this.store.saveIdentity(address, identityKey)

@@ -150,3 +150,18 @@ test.each(['a text', 'a key exchange'])(
     expect(await restored.read(boris, await boris.write(restored, 'five'))).toBe('five')
   },
 )
+
+test('the first text of a session that a backup never knew doesn’t begin it anew', async () => {
+  const [anna, boris] = await twoDevices()
+  const backup = await anna.ask({ op: 'dumpSnapshot' })
+  await boris.greet(anna)
+  const first = await boris.write(anna, 'one')
+  await anna.read(boris, first)
+  await boris.read(anna, await anna.write(boris, 'two'))
+
+  const restored = await testDevice(anna.jid, withoutSendingChains(backup))
+  await restored.greet(boris, 0, 2000)
+  await boris.read(restored, await restored.write(boris, 'three'))
+  expect(await restored.read(boris, first, 1000)).toBe('one')
+  expect(await boris.read(restored, await restored.write(boris, 'four'))).toBe('four')
+})

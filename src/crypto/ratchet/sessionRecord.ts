@@ -152,7 +152,7 @@ function pruneSkippedKeys(closed: readonly SessionState[]): void {
 /** All sessions with one device: the open one that sends, and closed ones that still read late messages. */
 export class SessionRecord {
   readonly sessions: Map<string, SessionState>
-  /** When the latest archived message was sent that was read from the device. */
+  /** When the latest archived message was sent that was read from the device, or our last session began. */
   readUpTo: number
 
   constructor(sessions = new Map<string, SessionState>(), readUpTo = 0) {

@@ -17,7 +17,7 @@ export interface TestDevice extends DeviceRef {
   /** Its published keys as a contact gets them, with the one-time prekey at this place, if any. */
   bundle(preKey?: number): Promise<PeerBundle>
   /** Starts a new session with the other device, which then sends. */
-  greet(other: TestDevice, preKey?: number): Promise<void>
+  greet(other: TestDevice, preKey?: number, begunAt?: number): Promise<void>
   write(other: TestDevice, text: string): Promise<WrappedKey>
   /** `sentAt`: the message comes from an archive. */
   read(other: TestDevice, message: WrappedKey, sentAt?: number): Promise<string>
@@ -52,8 +52,8 @@ export async function testDevice(jid: string, snapshot?: OmemoSnapshot): Promise
         preKey: preKey && { keyId: preKey.id, publicKey: preKey.pubB64 },
       }
     },
-    async greet(other, preKey) {
-      await ask({ op: 'processPreKey', ...refOf(other), bundle: await other.bundle(preKey), refresh: true })
+    async greet(other, preKey, begunAt) {
+      await ask({ op: 'processPreKey', ...refOf(other), bundle: await other.bundle(preKey), refresh: true, begunAt })
     },
     write: (other, text) => ask({ op: 'encryptKey', ...refOf(other), keyB64: btoa(text) }),
     async read(other, { body, prekey }, sentAt) {

@@ -90,6 +90,7 @@ export async function processPreKey(
   bundle: PeerBundle,
   refresh: boolean,
   passing = false,
+  begunAt = 0,
 ): Promise<void> {
   const address = deviceAddress(device)
   if (!refresh) {
@@ -114,6 +115,7 @@ export async function processPreKey(
         preKey: preKey && { keyId: preKey.keyId, publicKey: withKeyType(fromBase64(preKey.publicKey)) },
       },
       passing,
+      begunAt,
     )
 
   if (refresh) return build()

@@ -73,8 +73,8 @@ const operations: { [Op in WorkerOp]: Operation<Op> } = {
     return { deviceId, registrationId }
   },
   getPublicBundle,
-  processPreKey: (store, { bundle, refresh, passing, ...device }) =>
-    processPreKey(store, device, bundle, refresh, passing),
+  processPreKey: (store, { bundle, refresh, passing, begunAt, ...device }) =>
+    processPreKey(store, device, bundle, refresh, passing, begunAt),
   hasSession: (store, device) => new SessionCipher(store, device).hasOpenSession(),
   missingSession: (store, { passing, ...device }) => new SessionCipher(store, device).missingSession(passing),
   encryptKey: async (store, { keyB64, passing, ...device }) => {

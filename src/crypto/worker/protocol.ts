@@ -92,7 +92,10 @@ export interface WorkerOperations {
   dumpSnapshot: { takes: object; gives: OmemoSnapshot }
   ensureIdentity: { takes: object; gives: { deviceId: number; registrationId: number } }
   getPublicBundle: { takes: object; gives: PublicBundle }
-  processPreKey: { takes: DeviceRef & { bundle: PeerBundle; refresh: boolean; passing?: boolean }; gives: void }
+  processPreKey: {
+    takes: DeviceRef & { bundle: PeerBundle; refresh: boolean; passing?: boolean; begunAt?: number }
+    gives: void
+  }
   hasSession: { takes: DeviceRef; gives: boolean }
   missingSession: { takes: DeviceRef & { passing: boolean }; gives: MissingSession | null }
   encryptKey: { takes: DeviceRef & { keyB64: string; passing?: boolean }; gives: WrappedKey }
