@@ -1,3 +1,4 @@
+import { FROM_REFUSED } from '@/xmpp/notify/notificationTexts'
 import { memo, type ReactNode, useState } from 'react'
 import { highlightMatches } from '@/chat/list/highlightMatches'
 import { messageMatchesQuery } from '@/chat/list/messageSearch'
@@ -120,7 +121,7 @@ function Content({ chat, message, words, onMore }: ContentProps) {
       )}
       {refused && (
         <div className="msg-unproven">
-          <Icon name="warning" size={12} /> Недоверенное устройство · возможна подмена
+          <Icon name="warning" size={12} /> {FROM_REFUSED}
         </div>
       )}
       {message.replyToId && <Quote chat={chat} message={message} />}

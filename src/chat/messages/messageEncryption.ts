@@ -1,3 +1,4 @@
+import { FROM_REFUSED } from '@/xmpp/notify/notificationTexts'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRefusedWriting } from '@/crypto/trust/deviceTrust'
@@ -23,7 +24,7 @@ const isUndecided = ({ mine, encrypted, receipt }: ChatMessage) =>
 
 export function encryptionLabel(message: ChatMessage): string | undefined {
   if (message.omemoError) return 'Не удалось расшифровать'
-  if (isFromRefused(message)) return 'Недоверенное устройство · возможна подмена'
+  if (isFromRefused(message)) return FROM_REFUSED
   if (isUndecided(message)) return undefined
   return message.encrypted ? 'Зашифровано' : 'Без шифрования'
 }

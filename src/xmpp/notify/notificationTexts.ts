@@ -11,6 +11,9 @@ export const HIDDEN_FROM_VIEWERS = {
   body: 'Новое сообщение. Пока виден ваш экран, текст скрыт.',
 }
 
+/** What a refused device writes, like a stolen phone, would pass for its owner's words. */
+export const FROM_REFUSED = 'Недоверенное устройство · возможна подмена'
+
 const LONGEST = 120
 
 /** The text of a notification: a file by the words of the chat list, never a link or a notice about encryption. */

@@ -27,6 +27,7 @@ import { tellRead } from '@/xmpp/markers/tellHowFarRead'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { isWindowFocused } from '@/xmpp/notify/desktopNotification'
 import { countsAsUnread, onIncomingMessage, readIfViewed } from '@/xmpp/notify/notificationPolicy'
+import { FROM_REFUSED } from '@/xmpp/notify/notificationTexts'
 import { androidNotifications, control, encryption, recovery } from '@/xmpp/ports'
 import { type Arrival, arrivalOf } from '@/xmpp/receiving/arrival'
 import { extractChatState } from '@/xmpp/receiving/messageElement'
@@ -97,11 +98,12 @@ function withQuote(message: ChatMessage, peer: string): ChatMessage {
   }
 }
 
-/** Sends read markers when the user sees the message right now. */
+/** Sends read markers when the user sees the message right now. A room also repeats what he has deleted here. */
 async function tellDisplayed(message: ChatMessage, parsed: ParsedMessage, peer: string, group: boolean): Promise<void> {
   const me = bareJid(session().jid)
   const onScreen = () => bareJid(session().jid) === me && isChatOnScreen(me, peer, session().activeJid)
-  if (!parsed.stanzaId || message.omemoError || !onScreen() || !(await isWindowFocused())) return
+  if (!parsed.stanzaId || message.omemoError || !findStoredMessage(peer, message.id)) return
+  if (!onScreen() || !(await isWindowFocused())) return
   if (await androidNotifications.appCovered().catch(() => true)) return
   if (!onScreen() || !(await isWindowFocused())) return
   const assigned = assignedId(message, group ? peer : me)
@@ -121,9 +123,8 @@ async function answerAndNotify(
     void sendDeliveryReceipt(parsed.fullFrom || peer, parsed.stanzaId)
   if (!mine) await tellDisplayed(message, parsed, peer, group)
   const secret = isSignalModeMessage(message)
-  // In a notice, the words of a stolen phone would pass for its owner's.
   const content = encryption.isRefusedWriting(authenticatedSender, senderDevice, ts)
-    ? { body: 'Недоверенное устройство · возможна подмена' }
+    ? { body: FROM_REFUSED }
     : { body, mediaKind, fileName, omemoError }
   await onIncomingMessage({ ...content, peerJid: peer, mine, fromArchive: roomHistory, inserted, secret })
 }
