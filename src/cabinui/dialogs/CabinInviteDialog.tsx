@@ -66,14 +66,14 @@ interface CabinInviteDialogProps {
 
 /** Calls contacts into the cabin. Rendered while the cabin is shown: it remembers who was called already. */
 export function CabinInviteDialog({ room, name, open, onClose }: CabinInviteDialogProps) {
-  const people = useRosterPeople()
+  const people = useRosterPeople(open)
   const own = useSession((session) => session.jid ?? '')
   const isOnline = useSession((session) => session.conn === 'online')
   const [invitations, setInvitations] = useState<ReadonlyMap<string, Invitation>>(new Map())
   const latest = useRef(invitations) // two presses may come before the first is drawn
   const candidates = useMemo(
-    () => (open ? cabinInviteCandidates(people, own, room, myMucAffiliation(room)) : []),
-    [people, own, room, open],
+    () => cabinInviteCandidates(people, own, room, myMucAffiliation(room)),
+    [people, own, room],
   )
 
   useEffect(() => {

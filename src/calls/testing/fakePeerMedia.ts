@@ -1,6 +1,7 @@
 import type { PeerMediaHooks, SdpText } from '@/calls/peer/peerMediaSession'
 
-const sdp = (ufrag: string) =>
+/** A description of sound alone, by the name of whom it describes. */
+export const sdpOf = (ufrag: string) =>
   [
     'v=0',
     'o=- 1 1 IN IP4 0.0.0.0',
@@ -49,13 +50,13 @@ export class FakePeerMedia {
   sampleStats = () => Promise.resolve(null)
   addIceCandidate = () => Promise.resolve()
   createOffer(): Promise<SdpText> {
-    const offer: SdpText = { type: 'offer', sdp: sdp(this.ufrag) }
+    const offer: SdpText = { type: 'offer', sdp: sdpOf(this.ufrag) }
     this.set({ signalingState: 'have-local-offer', localDescription: offer })
     return Promise.resolve(offer)
   }
   createAnswer(): Promise<SdpText> {
     queueMicrotask(() => this.connect())
-    return Promise.resolve({ type: 'answer', sdp: sdp(this.ufrag) })
+    return Promise.resolve({ type: 'answer', sdp: sdpOf(this.ufrag) })
   }
   setRemoteDescription(description: SdpText): Promise<void> {
     if (description.type === 'answer') this.connect()

@@ -10,10 +10,12 @@ export const contactOf = (jid: string): Contact | undefined => findContact(useSe
 /** The same, also for whom the list of chats leaves out because his chat was removed: whoever asks who somebody is. */
 export const personOf = (jid: string): Contact | undefined => findPerson(useSession.getState(), jid)
 
-/** The contacts, for a screen on which the user chooses some. */
-export function useRosterPeople(): Contact[] {
-  const contacts = useSession((session) => session.contacts)
-  const unlisted = useSession((session) => session.unlisted)
+const NOBODY: Contact[] = []
+
+/** The contacts, for a screen on which the user chooses some. Presence moves them all the time: ask while it is open. */
+export function useRosterPeople(isOpen = true): Contact[] {
+  const contacts = useSession((session) => (isOpen ? session.contacts : NOBODY))
+  const unlisted = useSession((session) => (isOpen ? session.unlisted : NOBODY))
   return useMemo(() => rosterPeople({ contacts, unlisted }), [contacts, unlisted])
 }
 

@@ -27,10 +27,6 @@ export interface HistoryTransferArchive {
   partial?: true
 }
 
-/** The party of a conversation that isn't the account; in the conversation with oneself the account. */
-export const otherParty = (account: string, chatKey: string): string =>
-  chatKey.split('|').find((party) => party !== account) ?? account
-
 /** What both sides read about a partial archive. */
 export const ONLY_THE_LAST =
   'Это только последние сообщения: остальные старое устройство не смогло прочитать с сервера. Повторите перенос, когда связь станет лучше. Всё целиком переносит и файл: «Сохранить переезд» на старом устройстве.'

@@ -1,7 +1,7 @@
 import { type Bytes, fromBase64, toHex } from '@/core/bytes'
 import { userErrorText } from '@/core/errorText'
 import { gunzipBytes } from '@/core/gzip'
-import { bareJid, localPart, sameBareJid } from '@/core/jid'
+import { bareJid, localPart, sameBareJid, peerOfKey } from '@/core/jid'
 import { decisionsRestored } from '@/core/decisionCopy'
 import { log } from '@/core/log/logger'
 import { platformBridge } from '@/core/platform/bridgeTypes'
@@ -15,7 +15,7 @@ import { messagesWith } from '@/core/session/storedMessages'
 import { wait } from '@/core/wait'
 import { getFingerprint } from '@/crypto/manager/deviceListing'
 import { isReady } from '@/crypto/manager/readiness'
-import { HISTORY_RECEIVE_TIMEOUT_MS, type HistoryTransferArchive, otherParty } from '@/crypto/transfer/historyArchive'
+import { HISTORY_RECEIVE_TIMEOUT_MS, type HistoryTransferArchive } from '@/crypto/transfer/historyArchive'
 import { noteStray, transferTaker } from '@/crypto/transfer/noticeDoor'
 import { takeOverHistory } from '@/crypto/transfer/takeOverHistory'
 import { encodeTransferCode } from '@/crypto/transfer/transferCode'
@@ -202,16 +202,16 @@ function removeDeletedThere(peer: string, deleted: readonly string[] = []): void
 
 function importArchive(account: string, archived: HistoryTransferArchive['chats']) {
   for (const [key, { people }] of Object.entries(archived))
-    if (people && isChatOf(account, key)) takeRoomPeople(account, otherParty(account, key), people)
+    if (people && isChatOf(account, key)) takeRoomPeople(account, peerOfKey(account, key), people)
   const taken = Object.entries(archived).flatMap(([key, chat]) => {
-    const messages = isChatOf(account, key) ? withoutDeleted(account, otherParty(account, key), chat.messages) : []
+    const messages = isChatOf(account, key) ? withoutDeleted(account, peerOfKey(account, key), chat.messages) : []
     return messages.length > 0 ? [[key, { ...chat, messages }] as const] : []
   })
   const chats = Object.fromEntries(taken.map(([key, { messages }]) => [key, messages.map(arrived)]))
   const result = takeOverHistory(account, chats)
-  for (const [key, { deleted }] of taken) removeDeletedThere(otherParty(account, key), deleted)
+  for (const [key, { deleted }] of taken) removeDeletedThere(peerOfKey(account, key), deleted)
   // The import made contacts of people who had none here.
-  for (const [key, { name }] of taken) if (name) nameContact(otherParty(account, key), name)
+  for (const [key, { name }] of taken) if (name) nameContact(peerOfKey(account, key), name)
   const messages = taken.reduce((sum, [, chat]) => sum + chat.messages.length, 0)
   log.info('transfer', 'import done', { chats: taken.length, messages, ...result })
   return { chats: taken.length, messages }

@@ -1,3 +1,4 @@
+import { peerOfKey } from '@/core/jid'
 import { announce } from '@/core/appBus'
 import { wait } from '@/core/wait'
 import { userErrorText } from '@/core/errorText'
@@ -12,7 +13,7 @@ import { listOwnDevices } from '@/crypto/manager/deviceListing'
 import { isReady } from '@/crypto/manager/readiness'
 import { uploadViaHttpSlot } from '@/crypto/ports'
 import { shellKeepsHistory } from '@/crypto/recovery/authorizations'
-import { type ArchivedChat, type HistoryTransferArchive, otherParty } from '@/crypto/transfer/historyArchive'
+import { type ArchivedChat, type HistoryTransferArchive } from '@/crypto/transfer/historyArchive'
 import { tellOwnDevices } from '@/crypto/transfer/tellOwnDevices'
 import { parseTransferCode, type TransferCodePayload } from '@/crypto/transfer/transferCode'
 import {
@@ -143,7 +144,7 @@ function archivedChats(account: string, chats: Awaited<ReturnType<typeof exportA
   const archived: Record<string, ArchivedChat> = {}
   for (const [key, messages] of Object.entries(chats)) {
     if (messages.length === 0) continue
-    const peer = otherParty(account, key)
+    const peer = peerOfKey(account, key)
     const contact = findContact(contacts, peer)
     const deleted = deletedNames(account, peer)
     archived[key] = {

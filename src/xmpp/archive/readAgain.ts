@@ -1,5 +1,6 @@
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoomJid } from '@/core/session/contactOf'
 import { findSameIdentity } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
@@ -48,12 +49,14 @@ async function tryStretch(stretch: Stretch): Promise<void> {
 /** Reads what shows in a chat as waiting for the user's word on a device. */
 async function readAwaitedIn(chat: string): Promise<void> {
   const archive = isRoomJid(chat) ? chat : bareJid(useSession.getState().jid)
+  const isAwaited = (message?: ChatMessage) => message?.omemoError && message.omemoTrustHelp
+  if (!messagesWith(chat).some(isAwaited)) return
   const archived = messagesWith(chat).filter((message) => assignedId(message, archive))
   for (const [at, message] of [...archived.entries()].toReversed()) {
-    const { omemoError, omemoTrustHelp } = findSameIdentity(messagesWith(chat), message) ?? {}
+    if (!isAwaited(message) || !isAwaited(findSameIdentity(messagesWith(chat), message))) continue
     const next = archived[at + 1]
     const start = next && { beforeId: assignedId(next, archive), beforePlace: placeOf(next) }
-    if (omemoError && omemoTrustHelp) await tryStretch({ chat, ...start, downTo: placeOf(message) })
+    await tryStretch({ chat, ...start, downTo: placeOf(message) })
   }
 }
 

@@ -102,7 +102,9 @@ async function bringIntoService(session: LiveSession, fullJid: string, onPingLos
   if (isStaleEvent(session, 'roster-ready')) return
   onLocalHistoryReady(listStoredChats)
   await catchUp(session)
-  while (isCurrentSession(session) && !(await ensureRoster())); // on a slow connection the first load may time out
+  // On a slow connection the first load may time out. A server that refuses isn't asked each second for ever.
+  for (let pause = 0; isCurrentSession(session) && !(await ensureRoster()); pause = Math.min(2 * pause + 1000, 60_000))
+    await wait(pause)
 }
 
 function goOnline(session: LiveSession, fullJid: string): void {
