@@ -170,6 +170,15 @@ export function withoutDeletedLately(account: string, peer: string, list: ChatMe
   return list.filter((message) => !isDeleted(message))
 }
 
+/** Which own text somebody took back for everybody, by the id of that deletion or of an earlier edit. */
+export function deletedWith(account: string, peer: string, changeId: string): string | undefined {
+  const { keys, takenBack } = load(account, peer)
+  const own = (id: string) => messageIdentity({ id, from: account, mine: true })
+  const at = /^(rt|ed)/.test(changeId) ? keys.lastIndexOf(own(changeId)) : -1
+  const text = keys.slice(0, Math.max(0, at)).findLast((name) => takenBack.includes(name)) // its changes follow it
+  return text?.slice(own('').length)
+}
+
 /** By what names single messages were deleted, for a device that can't decrypt the archive's copies. */
 export const deletedNames = (account: string, peer: string): readonly string[] => load(account, peer).keys
 

@@ -13,6 +13,7 @@ import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage, RecoveryRequest } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
+import { deletedWith } from '@/core/session/deletedHere'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { encryptMessage } from '@/crypto/manager/encryptMessage'
@@ -39,6 +40,7 @@ import {
   selectRecoverableMessage,
 } from '@/crypto/recovery/recoveryState'
 import { verifiedDevice, wasOffList } from '@/crypto/trust/deviceTrust'
+import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { waitForLocalHistory } from '@/xmpp/history/localHistory'
@@ -98,8 +100,8 @@ const settled = (flow: Promise<boolean>, name: string): Promise<boolean> =>
     return false
   })
 
-const send = ({ xmpp, peer }: Exchange, prefix: 'omrec' | 'omrep', elements: Element[]): Promise<void> =>
-  xmpp.send(xml('message', { to: peer, type: 'chat', id: `${prefix}-${crypto.randomUUID()}` }, ...elements))
+const send = ({ xmpp, peer }: Exchange, id: string, elements: Element[]): Promise<void> =>
+  xmpp.send(xml('message', { to: peer, type: 'chat', id }, ...elements))
 
 /** Asks the sender to send a message again that couldn't be decrypted. True when the request is on its way. */
 export function requestMessageRecovery(peerJid: string, messageId: string): Promise<boolean> {
@@ -142,7 +144,7 @@ async function ask(exchange: Exchange, messageId: string): Promise<boolean> {
     // Stored first: after a reload, the answer to an unknown request would be refused.
     const kept = await keepRequest(exchange, messageId, failed, request)
     if (kept && isCurrent() && stillHolds()) {
-      await send(exchange, 'omrec', sealed.elements)
+      await send(exchange, `omrec-${crypto.randomUUID()}`, sealed.elements)
       return isCurrent()
     }
   } catch (error) {
@@ -197,22 +199,48 @@ export function handleRecoveryRequest(peerJid: string, content: RecoveryContent,
 async function answer(exchange: Exchange, messageId: string, device: number): Promise<boolean> {
   const { account, peer, isCurrent } = exchange
   if (!(await historyIsThere(exchange)) || !answering.claim(account, peer, messageId)) return false
-  const findMessage = () => selectRecoverableMessage(account, peer, messageId, messagesWith(peer))
-  const message = findMessage()
-  if (!message) return false
+  const said = findSaid(exchange, messageId)
+  if (!said) return false
   // The device gets no message that was written while it was off its owner's list: it may be stolen. When another own
   // device wrote it, this one may have been off the list itself.
-  const { ts, readers } = message
-  const isLeftOut = (id: number) => wasOffList(peer, id, ts) || readers?.includes(id) === false
+  const { id, text, message } = said
+  const isLeftOut = (other: number) =>
+    message !== undefined && (wasOffList(peer, other, message.ts) || message.readers?.includes(other) === false)
   if (isLeftOut(device)) return false
-  const contentOf = (said: ChatMessage) => encodeRecoveryReplacement(replacementOf(exchange, messageId, said))
-  const content = contentOf(message)
-  const sealed = await encryptMessage(peer, content, { isLeftOut })
+  const sealed = await encryptMessage(peer, text, { isLeftOut })
   // The archive may have been read again meanwhile, which replaces the record by one that says the same.
-  const current = findMessage()
-  if (!sealed.ok || !isCurrent() || !current || contentOf(current) !== content) return false
-  await send(exchange, 'omrep', sealed.elements)
+  if (!sealed.ok || !isCurrent() || findSaid(exchange, messageId)?.text !== text) return false
+  await send(exchange, id, sealed.elements)
   return isCurrent()
+}
+
+interface Said {
+  /** Under which the answer goes. */
+  id: string
+  text: string
+  /** Whose words it has; none for a deletion. */
+  message?: ChatMessage
+}
+
+/**
+ * What answers the request. The id may also be that of an edit or a deletion: that is made once more under its own id, an
+ * edit with the newest words.
+ */
+function findSaid(exchange: Exchange, id: string): Said | undefined {
+  const { account, peer } = exchange
+  const list = messagesWith(peer)
+  const changed = list.find(({ mine, takenEdits }) => mine && takenEdits?.includes(id))
+  const message = selectRecoverableMessage(account, peer, changed?.id ?? id, list)
+  if (message && !changed)
+    return {
+      id: `omrep-${crypto.randomUUID()}`,
+      text: encodeRecoveryReplacement(replacementOf(exchange, id, message)),
+      message,
+    }
+  if (message)
+    return { id, text: encodeMessageAction({ v: 1, kind: 'edit', targetId: message.id, body: message.body }), message }
+  const targetId = changed ? changed.retracted && changed.id : deletedWith(account, peer, id)
+  return targetId ? { id, text: encodeMessageAction({ v: 1, kind: 'retract', targetId }) } : undefined
 }
 
 function replacementOf({ account, peer }: Exchange, messageId: string, message: ChatMessage): RecoveryReplacement {

@@ -19,8 +19,10 @@ function damaged(elements: Element[]): Element[] {
   return elements
 }
 
-test('a text that did not open is asked for and takes the place of the failure', async () => {
-  const { anna, boris, here, there } = await twoTestDevices()
+/** Anna, who knows Boris's device, has written to it. */
+async function annaWrites() {
+  const devices = await twoTestDevices()
+  const { anna, boris, here, there } = devices
   for (const device of [here, there])
     device.client.on('stanza', (stanza) => {
       if (stanza.is('message')) void device.handleChatMessage(stanza)
@@ -30,7 +32,11 @@ test('a text that did not open is asked for and takes the place of the failure',
   here.setContactDeviceTrust(boris, device!.deviceId, 'verified', device!.fingerprint)
   await here.sends(boris, 'Первое')
   await vi.waitUntil(() => textsOf(there).includes('Первое'), 15_000)
+  return devices
+}
 
+test('a text that did not open is asked for and takes the place of the failure', async () => {
+  const { anna, boris, here, there } = await annaWrites()
   const second = {
     id: 'lost-1',
     from: anna,
@@ -48,6 +54,23 @@ test('a text that did not open is asked for and takes the place of the failure',
   expect(textsOf(there)).toEqual(['Первое', 'Второе'])
   const ids = [...here.messages, ...there.messages].map(({ attrs }) => attrs.id?.split('-')[0])
   expect(ids).toEqual(expect.arrayContaining(['omrec', 'omrep']))
+})
+
+test('an edit and a deletion that did not open are made once more', async () => {
+  const { anna, boris, here, there } = await annaWrites()
+  const said = { from: anna, to: boris, ts: Date.now() }
+  const edit = { kind: 'edit', targetId: 'm1', body: 'Новые слова' } as const
+  const changes = { ed1: edit, rt2: { kind: 'retract', targetId: 'm2' } } as const
+  for (const [id, change] of Object.entries(changes)) {
+    const text = { ...said, id: change.targetId, body: 'Старые слова' }
+    here.useSession.getState().addMessage({ ...text, mine: true, receipt: 'sent' })
+    there.useSession.getState().addMessage({ ...text, mine: false, authenticatedSender: anna })
+    here.applyOwnChange({ id, to: boris, body: '', change, ts: said.ts, attempts: 0, nextAt: 0 })
+    there.useSession.getState().addMessage({ ...said, id, body: '🔒', mine: false, omemoError: true })
+    expect(await there.requestMessageRecovery(anna, id)).toBe(true)
+  }
+  const expected = ['Первое', 'Новые слова', 'Сообщение удалено'].join()
+  await vi.waitUntil(() => textsOf(there).join() === expected, 15_000)
 })
 
 test('a device gets no text again that was written while its owner had it off his list', async () => {

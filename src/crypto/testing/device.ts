@@ -37,6 +37,7 @@ export async function openTestDevice(person: Person) {
   const control = await import('@/crypto/control/openControl')
   const { wireEncryption } = await import('@/crypto/wiring')
   const { handleChatMessage } = await import('@/xmpp/receiving/handleMessage')
+  const { applyOwnChange } = await import('@/xmpp/actions/transmitChange')
   const recovery = await import('@/crypto/recovery/messageRecovery')
   const { findAuthorization, storeAuthorization } = await import('@/crypto/recovery/authorizations')
   const { onAnnounced } = await import('@/core/appBus')
@@ -88,6 +89,7 @@ export async function openTestDevice(person: Person) {
     openTogether,
     sealControl,
     handleChatMessage,
+    applyOwnChange,
     encryptMessage: (...sealing: Sealing) => encryption.encryptMessage(...sealing),
     /** The elements for a stanza; rejects with the refusal. */
     seals,

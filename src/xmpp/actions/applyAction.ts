@@ -9,7 +9,7 @@ import { isSignalModeMessage, signalModeKind } from '@/core/protocol/signalIds'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
-import { findByAnyId, messageIds } from '@/core/session/messageIndex'
+import { findByAnyId, findSameIdentity, messageIds } from '@/core/session/messageIndex'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
@@ -88,6 +88,14 @@ export function applyAuthenticatedRetraction(peer: string, targetId: string, act
   return takeBack(peer, target, action.id)
 }
 
+/** While the change couldn't be decrypted, it stood in the chat as a message of its own. */
+function findClosedCopy(peer: string, action: ChatMessage): ChatMessage | undefined {
+  const copy = findSameIdentity(messagesWith(peer), action)
+  const author = copy?.expectedSender ?? (copy && authorOf(copy, useSession.getState().jid))
+  const isBySame = author === bareJid(action.authenticatedSender) && !isRefused(action)
+  return copy?.omemoError && isProven(action) && isBySame ? copy : undefined
+}
+
 /** Applies an incoming edit or retraction, live or from an archive. */
 export function applyAction(
   peer: string,
@@ -96,11 +104,19 @@ export function applyAction(
 ): void {
   const targetId = correction?.replaceId ?? retraction?.targetId
   if (!targetId) return
+  const closed = findClosedCopy(peer, msg)
+  if (closed) useSession.getState().deleteMessageLocal(peer, closed)
   const apply = correction ? applyAuthenticatedCorrection : applyAuthenticatedRetraction
   // Identified by its proven author too: a stranger can copy nick and id, and would replace the change.
   const author = `${msg.authenticatedSender} ${msg.senderDevice}`
-  const change = { id: `${author} ${messageIdentity(msg)}`, author, targetId, ts: msg.ts, fromArchive }
-  applyChange(peer, { ...change, apply: (ts) => apply(peer, targetId, { ...msg, ts }, fromArchive) })
+  const change = {
+    id: `${author} ${messageIdentity(msg)}`,
+    author,
+    targetId,
+    ts: (closed ?? msg).ts,
+    fromArchive: fromArchive || closed !== undefined, // one that is made again must not undo a newer one either
+  }
+  applyChange(peer, { ...change, apply: (ts) => apply(peer, targetId, { ...msg, ts }, change.fromArchive) })
 }
 
 export function applyModeration(room: string, targetId: string): void {

@@ -123,9 +123,9 @@ export function applyOwnChange({ id, to, change }: QueuedChange): void {
     if (!message) return
     if (change.kind === 'retract') {
       deleteMessageLocal(to, message)
-      // A device that gets the history from here can't decrypt either of them.
-      const removal = { ...message, id, stanzaIds: undefined }
-      rememberDeleted(message.from, to, [{ ...message, retracted: true }, removal])
+      // A device that gets the history from here can't decrypt any of them.
+      const changes = [...(message.takenEdits ?? []), id].map((id) => ({ ...message, id, stanzaIds: undefined }))
+      rememberDeleted(message.from, to, [{ ...message, retracted: true }, ...changes])
     } else if (!message.takenEdits?.includes(id)) applyMessageCorrection(to, message, change.body, id, ts)
   }
   applyChange(to, { id: `own ${id}`, targetId, ts, apply })
