@@ -46,6 +46,7 @@ test('a phone that is refused gets nothing more and passes for nobody; the other
   await confirmDevices(stolen)
   const said = here.locator('.msg', { hasText: 'Привет, это Боря' })
   await expect(said.getByText('Недоверенное устройство · возможна подмена')).toBeVisible()
+  await expect(here.locator('.chat-row', { hasText: boris.name })).toContainText('Недоверенное устройство')
   await expect(stolen.getByText('Только на настоящий')).toHaveCount(0)
 })
 

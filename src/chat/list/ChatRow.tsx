@@ -6,9 +6,13 @@ import { ChatMark, KindMark } from '@/chat/list/ChatMark'
 import { parsePreviewText } from '@/chat/list/previewText'
 import { SAVED_MESSAGES_HINT } from '@/chat/list/savedMessages'
 import { chatTimeLabel } from '@/chat/list/timeLabels'
+import { isFromRefused } from '@/chat/messages/messageEncryption'
 import { type Chat, isRoom } from '@/core/session/contact'
+import { messagesWith } from '@/core/session/storedMessages'
+import { useSettings } from '@/core/settings/settingsStore'
 import { Icon } from '@/look/icons/Icon'
 import { LevelEmblem } from '@/look/planets/LevelEmblem'
+import { FROM_REFUSED } from '@/xmpp/notify/notificationTexts'
 
 interface ChatRowProps {
   contact: Chat
@@ -31,7 +35,7 @@ export const unreadBadgeText = (count: number): string => (count > 99 ? '99+' : 
 /** One chat of the list. The resizable list measures its parts by their classes. */
 export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   const { contact, name, active, saved, pinned, muted, tabStop, onFocus, onOpen, onMenu, now } = props
-  const { jid, kind, unread = 0 } = contact
+  const { jid, kind, unread = 0, lastPreview = saved ? SAVED_MESSAGES_HINT : '' } = contact
   const typing = !saved && contact.chatState === 'composing'
   const time = chatTimeLabel(contact.lastTs, now)
   const states = { active, unread: unread > 0, pinned, saved, muted }
@@ -59,7 +63,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
         </span>
         <span className="chat-row-line ui-hint">
           <span className={`chat-row-preview ui-cut${typing ? ' typing' : ''}`}>
-            {typing ? 'печатает…' : <Preview text={contact.lastPreview ?? (saved ? SAVED_MESSAGES_HINT : '')} />}
+            {typing ? 'печатает…' : <Preview jid={jid} text={lastPreview} />}
           </span>
           <UnsentMark jid={jid} isRoom={isRoom(contact)} />
           {time && <span className="chat-row-time">{time}</span>}
@@ -76,7 +80,10 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   )
 })
 
-function Preview({ text: preview }: { text: string }) {
+function Preview({ jid, text: preview }: { jid: string; text: string }) {
+  const last = messagesWith(jid).at(-1)
+  const refused = useSettings(() => last && !last.retracted && isFromRefused(last))
+  if (refused) return FROM_REFUSED
   const { author, icon, text } = parsePreviewText(preview)
   if (!icon) return preview
   return (
