@@ -45,10 +45,12 @@ test('a friend with a new phone: both read why nothing rings, and after one look
 
   // The other way round: the called one compares it while the caller still waits.
   await devices.getByRole('button', { name: 'Готово' }).click()
+  const compare = here.getByRole('log').getByRole('button', { name: 'Сверить отпечаток' })
+  await expect(compare).toHaveCount(0)
   const tablet = await boris.opens()
   await chatWith(tablet, boris, anna)
   await tablet.getByRole('button', { name: 'Позвонить' }).click()
-  await here.getByRole('log').getByRole('button', { name: 'Сверить отпечаток' }).last().click()
+  await compare.click()
   await devices.getByRole('listitem').filter({ hasText: 'Не доверено' }).getByText('Подтвердить отпечаток').click()
   await here.getByRole('button', { name: 'Доверять устройству' }).click()
   await expect(card(here).getByRole('button', { name: 'Ответить', exact: true })).toBeVisible()

@@ -13,7 +13,7 @@ const TEXTS = { missed: '📞 Пропущенный звонок', 'no-answer':
 export function noteCallEvent(
   peer: string,
   kind: keyof typeof TEXTS,
-  more?: Partial<Pick<ChatMessage, 'id' | 'body' | 'ts' | 'place' | 'fromArchive' | 'omemoTrustHelp'>>,
+  more?: Partial<Pick<ChatMessage, 'id' | 'body' | 'ts' | 'place' | 'fromArchive' | 'omemoTrustHelp' | 'senderDevice'>>,
 ): boolean {
   const { jid, addMessage } = useSession.getState()
   if (!jid) return false

@@ -49,14 +49,15 @@ export function noteUnheard(invitation: Element, kind: keyof typeof KINDS, why: 
   if (!header || omemo.deviceId === null || !mayCall(from)) return
   const peer = bareJid(from)
   const ts = Math.min(getDelayStamp(invitation, getDomain() ?? '') ?? Infinity, serverNow())
-  const { reason } = resolveDeviceTrust(peer, Number(header.attrs.sid), { recordUnknown: false })
+  const senderDevice = Number(header.attrs.sid)
+  const { reason } = resolveDeviceTrust(peer, senderDevice, { recordUnknown: false })
   const isForUs = header.getChildren('key').some(({ attrs }) => Number(attrs.rid) === omemo.deviceId)
   if (!reason && isForUs) return void hearAgain(from, why)
   const { fromNew, toNew, lasts } = KINDS[kind]
   if (reason) askAgainOnceConfirmed(from, lasts)
   if (kind === 'file' && isOfferKnown(peer)) return
   const body = reason ? fromNew : toNew
-  noteCallEvent(peer, 'missed', { body, ts, ...(reason && { omemoTrustHelp: true }) })
+  noteCallEvent(peer, 'missed', { body, ts, ...(reason && { omemoTrustHelp: true, senderDevice }) })
   // Nothing has rung: whoever looks elsewhere learns of it as of a text.
   void onIncomingMessage({ peerJid: peer, body, mine: false, fromArchive: false, inserted: true })
 }

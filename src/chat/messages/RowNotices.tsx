@@ -6,6 +6,8 @@ import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
 import { openContactCard, parseContactCard } from '@/chat/text/contactCard'
 import { CLOSED_HINTS } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { useSettings } from '@/core/settings/settingsStore'
+import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import { Button } from '@/look/controls/Button'
 import type { IconName } from '@/look/icons/Icon'
 import { recovery } from '@/xmpp/ports'
@@ -85,8 +87,12 @@ function ContactCardButton({ message }: { message: ChatMessage }) {
 /** What stands under a bubble to explain or mend the message. */
 export function RowNotices({ chat, message, repair, closed, state, waitsForTrust, maySendPlain }: NoticeProps) {
   const { peer, isRoom, selecting, actions, onTrustRequired, onOmemoHelp } = chat
+  const { mine, omemoError, omemoTrustHelp, senderDevice } = message
+  // Only lines about calls and files name the device: texts that waited for a word are read again after it.
+  const asksForWord = useSettings(
+    () => omemoTrustHelp && (!senderDevice || resolveDeviceTrust(peer, senderDevice, { recordUnknown: false }).reason),
+  )
   if (message.retracted) return null
-  const { mine, omemoError } = message
   const held = state === 'reader' ? 'Сообщение ждёт собеседника' : 'Шифрование пока недоступно'
   // Whose devices wait for a word: in a group perhaps somebody with whom there is no chat.
   const author = isRoom ? message.expectedSender : peer
@@ -102,7 +108,7 @@ export function RowNotices({ chat, message, repair, closed, state, waitsForTrust
           Варианты отправки
         </NoticeBlock>
       )}
-      {!mine && author && message.omemoTrustHelp && onOmemoHelp && (
+      {!mine && author && asksForWord && onOmemoHelp && (
         <NoticeBlock icon="lock" onPress={() => onOmemoHelp(author)}>
           {message.callEvent ? 'Сверить отпечаток' : 'Настроить защищённую переписку'}
         </NoticeBlock>
