@@ -7,15 +7,15 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
-import { noteHeard } from '@/xmpp/archive/heardMessages'
+import { readStoredList, writeStoredList } from '@/core/storedList'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 /** Calls that one of the user's devices has answered or declined, by id: when it said so. */
 const dealtWith = perAccount(() => new Map<string, number>())
 
-/** A busy evening has fewer; a later invitation has an id of its own. */
-const KEPT = 200
+/** A busy fortnight, as far back as the archive is read again, has fewer. */
+const KEPT = 500
 
 export function noteDealtWith(id: string, ts = serverNow()): void {
   const calls = dealtWith()
@@ -59,7 +59,14 @@ export const isDealtWith = ({ id, ts }: { id: string; ts: number }, within: numb
  * What became of an invitation here is told, or needs no word: the archive mustn't tell of it again. True once for each.
  * A page that dies or sleeps while it rings settles nothing.
  */
-export const settleCall = (id: string): boolean => noteHeard(bareJid(getLocalJid()), [`call ${id}`]).size > 0
+export function settleCall(id: string): boolean {
+  const key = `tremzorchat-heard:${bareJid(getLocalJid())}`
+  const settled = readStoredList(key)
+  const word = `call ${id}`
+  if (settled.includes(word)) return false
+  writeStoredList(key, [...settled, word].slice(-KEPT))
+  return true
+}
 
 /** The other devices fall silent. Those that are away read it in the archive, beside the invitation. */
 export function tellOwnDevices(step: CallStep & ('accept' | 'reject'), id: string): Promise<void> {

@@ -1,4 +1,3 @@
-import { perAccount } from '@/core/account/perAccount'
 import { bareJid, jidDomain, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isRoom } from '@/core/session/contact'
@@ -66,14 +65,9 @@ const endsNow = (live: Call): Promise<boolean> =>
 
 const ringing = (id: string) => callStep('ringing', id)
 
-/** Calls that were told that the user is busy. */
-const toldBusy = perAccount(() => new Set<string>())
-
 /** The talk isn't disturbed; the chat tells later who called. */
 function answerBusy(from: string, id: string): Promise<void> {
-  if (!toldBusy().has(id)) noteMissed({ id, peerJid: bareJid(from) })
-  toldBusy().add(id)
-  settleCall(id)
+  if (settleCall(id)) noteMissed({ id, peerJid: bareJid(from) })
   return sendCallMessage(from, callStep('busy', id))
 }
 

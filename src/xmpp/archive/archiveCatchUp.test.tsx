@@ -91,7 +91,8 @@ test('all that came is unread, also where one run ends and the next begins withi
   const [first, later] = [archive.stampOf(0), archive.stampOf(60)]
   archive.stampOf = (place) => (place === 0 ? first : later)
   archive.messages.push(...Array.from({ length: 1499 }, receipt), text('last of a run'), text('first of the next'))
-  expect(await catchUpArchive()).toMatchObject({ added: 2, unread: 2 })
+  expect((await catchUpArchive()).added).toBe(2)
+  expect(useSession.getState().totalUnread()).toBe(2)
 })
 
 test('a slow catch-up gets further with every connection, though none of them lasts to its end', async () => {
@@ -234,5 +235,6 @@ test('what came while one was away counts, also after the clock of the server wa
   const anHourEarlier = new Date(Date.parse(archive.stampOf(0)) - 3_600_000).toISOString()
   archive.stampOf = () => anHourEarlier
   archive.messages.push(text('new'))
-  expect(await catchUpArchive()).toMatchObject({ added: 1, unread: 1 })
+  await catchUpArchive()
+  expect(useSession.getState().totalUnread()).toBe(1)
 })

@@ -1,4 +1,5 @@
 import type { Element } from '@xmpp/client-core'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { elText } from '@/core/elements'
 import { conditionOf } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
@@ -35,13 +36,11 @@ import {
   queryArchive,
 } from '@/xmpp/archive/archiveQuery'
 import { fetchMamHistory, isHistoryQueryCurrent } from '@/xmpp/archive/chatHistoryPages'
-import { noteHeard } from '@/xmpp/archive/heardMessages'
 import { closeDirectGaps, noteFilledTo } from '@/xmpp/archive/historyGaps'
 import { type LostTexts, watchLostTexts } from '@/xmpp/archive/lostTexts'
 import { isLastPage, readAhead } from '@/xmpp/archive/readAhead'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import {
-  type ArchiveSyncPoint,
   loadArchiveSyncPoint,
   mergeArchiveSyncPoints,
   saveArchiveSyncPoint,
@@ -60,8 +59,6 @@ const CATCHUP_DAYS = 14
 const CATCHUP_PAGE_SIZE = 60
 const CATCHUP_MAX_PAGES = 25
 const DAY_MS = 24 * 60 * 60 * 1000
-/** The precision of the archive's times. */
-const SECOND_MS = 1000
 const FRESH_MS = 30_000
 /** A run saves its sync point this often, or it would never get further over a connection that breaks all the time. */
 const SAVE_MS = 5000
@@ -69,10 +66,9 @@ const SAVE_MS = 5000
 export interface CatchUpResult {
   pages: number
   added: number
-  unread: number
 }
 
-const NOTHING: CatchUpResult = { pages: 0, added: 0, unread: 0 }
+const NOTHING: CatchUpResult = { pages: 0, added: 0 }
 
 /** How far this run has read the archive. */
 interface Progress {
@@ -112,10 +108,6 @@ const hasReadableCopy = (peer: string, message: ChatMessage): boolean =>
 interface Run {
   account: string
   owner: ArchiveOwner
-  /** The sync point before the catch-up; without one nothing counts as unread. */
-  before: ArchiveSyncPoint | undefined
-  /** It reads on from that very point: all of it is later, also where the server's clock was set back since. */
-  readsOn: boolean
   preserveSessions: boolean
   clock: ArchiveClock
   places: ForwardPlaces
@@ -149,13 +141,6 @@ async function readItem(
 
 type Shown = Extract<Reading, { kind: 'text' | 'known' }>
 const isShown = (reading: Reading): reading is Shown => reading.kind === 'text' || reading.kind === 'known'
-
-/** Whether a call came since the last catch-up, and not live. */
-const isNews = (
-  { before, readsOn }: Run,
-  news: ReadonlySet<string>,
-  { archiveId, ts }: { archiveId: string; ts: number },
-) => before !== undefined && news.has(archiveId) && (readsOn || ts + SECOND_MS > (before.lastTs ?? 0))
 
 /** Stores one message; an edit or a retraction waits for the end of its page. */
 function takeItem(run: Run, { item, reading }: ReadItem): ArchivedAction | undefined {
@@ -231,13 +216,7 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   for (const item of items)
     page.push(await readItem(run, timedBy(run.clock, archivePeerOf(item.msg, account), item), defer))
   const ringing = callsThatMayRing(items, account)
-  const over = items.filter(({ msg, archiveId }) => isStoredCall(msg) && !ringing.has(archiveId))
-  const news = noteHeard(
-    account,
-    over.map(({ archiveId }) => archiveId),
-  )
-  const { totalUnread, activeJid } = useSession.getState()
-  const before = totalUnread()
+  const { activeJid } = useSession.getState()
   if (activeJid) readIfViewed(activeJid)
   inOneChange(() => {
     const actions: ArchivedAction[] = []
@@ -254,7 +233,6 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
     }
     for (const action of actions) applyArchivedAction(action)
   })
-  result.unread += Math.max(0, totalUnread() - before)
   for (const replacement of queue) {
     const reading = await replacement()
     owner.check()
@@ -263,11 +241,11 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   inOneChange(() => {
     for (const { chat, id } of readMarks) useSession.getState().markReadUpTo(chat, id)
   })
+  const { since = 0 } = useChatPrefs.getState().get(account)
   const calls = items.flatMap(({ msg, ts = 0, archiveId }) => {
     const { from = '', id = '' } = msg.attrs
-    const isWanted =
-      isStoredCall(msg) && (bareJid(from) === account || ringing.has(archiveId) || isNews(run, news, { archiveId, ts }))
-    return isWanted ? [{ from, id, ts }] : []
+    const isNews = bareJid(from) === account || ringing.has(archiveId) || ts > since
+    return isStoredCall(msg) && isNews ? [{ from, id, ts }] : []
   })
   if (calls.length) callsWhileAway(calls, items.at(-1)!.ts)
 }
@@ -289,7 +267,6 @@ async function runArchiveCatchUp(
   client: XmppClient,
   account: string,
   owner: ArchiveOwner,
-  before: ArchiveSyncPoint | undefined,
   lost: LostTexts,
 ): Promise<CatchUpResult & { capped: boolean; whole: boolean }> {
   const keysLoaded = liveStanzaBufferOf(client)
@@ -308,9 +285,7 @@ async function runArchiveCatchUp(
   const run: Run = {
     account,
     owner,
-    before,
     lost,
-    readsOn: cursor !== undefined && cursor === before?.lastId,
     preserveSessions: restarting,
     clock: createArchiveClock(),
     places: createForwardPlaces(account, begins),
@@ -350,7 +325,6 @@ async function runArchiveCatchUp(
       owner.check()
       if (cursor && run.result.pages === 0 && isUnknownCursor(error)) {
         cursor = undefined
-        run.readsOn = false
         restarting = run.preserveSessions = true
         run.places = createForwardPlaces(account, Date.parse(start))
         lost.noteStart(Date.parse(start))
@@ -395,15 +369,11 @@ let lastStart: { owner: ArchiveOwner; at: number } | undefined
 
 async function catchUpWhole(client: XmppClient, account: string, owner: ArchiveOwner): Promise<CatchUpResult> {
   const total = { ...NOTHING }
-  // Messages after this point are new, however many runs it takes; on a new device, the past isn't.
-  const point = loadArchiveSyncPoint(account)
-  const before = point.lastId || point.lastTs ? point : undefined
   const lost = watchLostTexts(account)
   for (;;) {
-    const { capped, whole, pages, added, unread } = await runArchiveCatchUp(client, account, owner, before, lost)
+    const { capped, whole, pages, added } = await runArchiveCatchUp(client, account, owner, lost)
     total.pages += pages
     total.added += added
-    total.unread += unread
     if (whole) await lost.sendAgain(owner).catch((error: unknown) => log.warn('mam', 'lost texts not known', error))
     if (!capped || !owner.current) return total
   }

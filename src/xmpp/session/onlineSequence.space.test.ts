@@ -37,7 +37,7 @@ beforeEach(() => {
     defer: () => false,
     finish: (ready) => note(`buffer ${ready}`).then(() => ({ overflowed: false })),
   })
-  vi.mocked(catchUpArchive).mockImplementation(() => note('archive').then(() => ({ pages: 0, added: 0, unread: 0 })))
+  vi.mocked(catchUpArchive).mockImplementation(() => note('archive').then(() => ({ pages: 0, added: 0 })))
   vi.mocked(readMdsAtLogin).mockImplementation(() => note('markers').then(() => 0))
   vi.mocked(loadBookmarksAndJoin).mockImplementation(() => note('rooms'))
 })
