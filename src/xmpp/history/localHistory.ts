@@ -11,7 +11,6 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { forgetDeleted, withoutDeletedLately, withoutTakenBack } from '@/core/session/deletedHere'
 import { messageIds } from '@/core/session/messageIndex'
 import { PLACE_STEP, placeOf } from '@/core/session/messageOrder'
-import { messagePreviewText } from '@/core/session/messagePreview'
 import { useSession } from '@/core/session/sessionStore'
 import { noteWritten } from '@/core/session/noteWritten'
 import { countAllTexts, storeTexts } from '@/core/session/unread'
@@ -300,34 +299,26 @@ export function waitForLocalHistory(ms: number): Promise<boolean> {
   })
 }
 
+/** The account's people and groups with stored messages. */
+function storedPeers(): string[] {
+  const { jid, messages } = useSession.getState()
+  const account = bareJid(jid)
+  const chats = Object.keys(messages).filter((chatKey) => isChatOf(account, chatKey) && messages[chatKey]!.length > 0)
+  return account ? chats.map((chatKey) => peerOfKey(account, chatKey)) : []
+}
+
 /** Lists stored chats with people who aren't in the roster, or with all while the roster isn't available. */
 export function listStoredChats(): void {
-  const { jid, messages, touchContact } = useSession.getState()
-  const account = bareJid(jid)
-  if (!account) return
-  for (const [chatKey, list] of Object.entries(messages)) {
-    const peer = peerOfKey(account, chatKey)
-    const last = list.at(-1)
-    if (!last || !isChatOf(account, chatKey) || isRoomJid(peer)) continue
-    if (!contactOf(peer)) touchContact(peer, messagePreviewText(last), last.ts)
-  }
-  for (const peer of rememberedChats(account)) ensureContact(peer)
+  const people = storedPeers().filter((peer) => !isRoomJid(peer))
+  for (const peer of [...people, ...rememberedChats(bareJid(useSession.getState().jid))]) ensureContact(peer)
 }
 
 /**
  * Lists the groups with stored messages while the bookmarks aren't available. The bookmarks bring their names later.
  */
 export function listStoredGroups(): void {
-  const { jid, messages, touchContact } = useSession.getState()
-  const account = bareJid(jid)
-  for (const [chatKey, list] of Object.entries(messages)) {
-    const room = peerOfKey(account, chatKey)
-    const last = list.at(-1)
-    if (!account || !last || !isChatOf(account, chatKey) || !isRoomJid(room) || isCabinRoom(room)) continue
-    if (contactOf(room)) continue
-    ensureContact(room, { kind: 'group' })
-    touchContact(room, messagePreviewText(last), last.ts)
-  }
+  for (const room of storedPeers())
+    if (isRoomJid(room) && !isCabinRoom(room) && !contactOf(room)) ensureContact(room, { kind: 'group' })
 }
 
 // Backups and transfer
@@ -351,7 +342,7 @@ export async function exportAllHistory(): Promise<{ chats: Record<string, ChatMe
 
 /** Merges the chats of a backup into the account's. They are stored like any others that change. */
 export function importHistory(chats: Chats): { added: number; replaced: number } {
-  const { jid, messages, touchContact, allowChatBack } = useSession.getState()
+  const { jid, messages, allowChatBack } = useSession.getState()
   const account = bareJid(jid)
   const merged: Record<string, ChatMessage[]> = {}
   const imported: string[] = []
@@ -377,16 +368,13 @@ export function importHistory(chats: Chats): { added: number; replaced: number }
   }
   storeTexts(useSession.setState, useSession.getState, merged)
   for (const chatKey of imported) {
-    const peer = chatKey.split('|').find((party) => party !== account)
+    const peer = peerOfKey(account, chatKey)
     const known = new Set(messages[chatKey])
     const back = merged[chatKey]?.filter((message) => !known.has(message)) ?? []
-    if (peer) noteThere(peer, back.flatMap(messageIds)) // others may have taken them back since
-    const last = useSession.getState().messages[chatKey]?.at(-1)
-    if (!peer || !last) continue
+    noteThere(peer, back.flatMap(messageIds)) // others may have taken them back since
     // Nobody enters a group again by himself that the user has left: its chat offers that.
-    if (isRoomJid(peer) && !isCabinRoom(peer) && !contactOf(peer))
-      ensureContact(peer, { kind: 'group', mucAbsence: 'gone' })
-    touchContact(peer, messagePreviewText(last), last.ts)
+    const isLeftGroup = isRoomJid(peer) && !isCabinRoom(peer) && !contactOf(peer)
+    ensureContact(peer, isLeftGroup ? { kind: 'group', mucAbsence: 'gone' } : undefined)
   }
   return { added, replaced }
 }
