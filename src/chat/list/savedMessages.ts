@@ -10,6 +10,6 @@ export function ensureSavedMessagesContact(ownJid: string): void {
   const own = bareJid(ownJid)
   const { contacts, setContacts, setContactName } = useSession.getState()
   const known = findContact(contacts, own)
-  if (!known) setContacts([{ jid: own, name: SAVED_MESSAGES_NAME, lastPreview: SAVED_MESSAGES_HINT, unread: 0 }])
+  if (!known) setContacts([{ jid: own, name: SAVED_MESSAGES_NAME }])
   else if (['', own, localPart(own)].includes(known.name)) setContactName(own, SAVED_MESSAGES_NAME)
 }

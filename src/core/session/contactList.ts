@@ -81,7 +81,6 @@ export function patchContact(contact: Contact, fields: Partial<Contact>): Contac
 function mergeEntry(contact: Contact, entry: Contact): Contact {
   const known = Object.fromEntries(Object.entries(contact).filter(([, value]) => value !== undefined))
   const merged: Contact = {
-    unread: 0,
     ...entry,
     ...known,
     jid: contact.jid,
@@ -110,7 +109,7 @@ export function mergeContactList(contacts: Contact[], list: readonly Contact[]):
   }
   for (const contact of contacts) {
     const jid = bareJid(contact.jid)
-    if (!merged.has(jid)) merged.set(jid, contact.unread === undefined ? { ...contact, unread: 0 } : contact)
+    if (!merged.has(jid)) merged.set(jid, contact)
   }
   const next = sortContactsByActivity([...merged.values()])
   const same = next.length === contacts.length && next.every((contact, place) => contact === contacts[place])

@@ -92,7 +92,7 @@ test('a removed chat stays away until something new is said in it', () => {
   session().setActive(olga)
   session().removeChatLocal(olga)
   expect(session()).toMatchObject({ contacts: [], messages: {}, activeJid: null })
-  expect(localStorage.getItem(`tremzor.noReturn.v1:${me}`)).toBe('{"olga@a.test":{"at":1000,"ids":["live"]}}')
+  expect(localStorage.getItem(`tremzor.noReturn.v1:${me}`)).toBe('{"olga@a.test":{"at":1000}}')
 
   session().setContacts([{ jid: olga, name: 'Оля', subscription: 'both' }]) // the roster, at the next start
   expect(session().addMessage(fromOlga({ id: 'live', ts: 2000, fromArchive: true }))).toBe(false)
@@ -110,6 +110,12 @@ test('a removed chat stays away until something new is said in it', () => {
     fromOlga({ id: 'live', ts: 2000 }),
   ]
   expect(session().prependMessages(olga, past)).toBe(0)
+})
+
+test('the archive does not bring back a chat that an earlier version removed', () => {
+  hideChat(me, olga, { at: 1000, ids: ['live'] })
+  expect(session().addMessage(fromOlga({ id: 'live', ts: 2000, fromArchive: true }))).toBe(false)
+  expect(session().addMessage(fromOlga({ id: 'new', ts: 2000, fromArchive: true }))).toBe(true)
 })
 
 test('whoever lost only his chat is the contact that he was, and comes back so', () => {

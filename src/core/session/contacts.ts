@@ -161,8 +161,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       const { contacts } = get()
       const known = findContact(contacts, jid)
       if (!known && isHidden(jid)) return
-      const isNewer = known?.lastTs === undefined || ts >= known.lastTs
-      const shown = isNewer ? { lastPreview: preview, lastTs: ts } : { lastPreview: known.lastPreview ?? preview }
+      const shown = { lastPreview: preview, lastTs: ts }
       const contact = known ? entering(patchContact(known, shown)) : buildContact(jid, shown)
       if (contact !== known) set({ contacts: placeContact(contacts, contact) })
       useChatPrefs.getState().touchChat(jid, ts)

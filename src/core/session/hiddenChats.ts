@@ -12,13 +12,12 @@ export interface HiddenChatMarker {
   at: number
   /** `at` comes from this device's clock, which may be behind the server's. */
   dev?: true
-  /** Live messages that were already there: the archive will repeat them. */
+  /** Live messages that were already there, in earlier versions: now `deletedHere` knows them. */
   ids?: string[]
 }
 
 const STORAGE_PREFIX = 'tremzor.noReturn.v1:'
 const MAX_PEERS = 500
-const MAX_IDS = 60
 const CLOCK_GRACE_MS = 60_000
 
 type Markers = Readonly<Record<string, HiddenChatMarker>>
@@ -46,7 +45,7 @@ function readMarker(value: unknown): HiddenChatMarker | undefined {
   if (typeof value === 'number') return Number.isFinite(value) ? { at: value, dev: true } : undefined
   const { at, dev, ids } = recordOf(value)
   if (typeof at !== 'number' || !Number.isFinite(at)) return undefined
-  const texts = Array.isArray(ids) ? ids.filter((id): id is string => typeof id === 'string').slice(0, MAX_IDS) : []
+  const texts = Array.isArray(ids) ? ids.filter((id): id is string => typeof id === 'string') : []
   return { at, ...(dev === true && { dev }), ...(texts.length > 0 && { ids: texts }) }
 }
 
@@ -107,16 +106,9 @@ export function buildHiddenChatMarker(
 ): HiddenChatMarker {
   const archivedTimes = messages.filter((m) => m.fromArchive && Number.isFinite(m.ts)).map((m) => m.ts)
   const newest = archivedTimes.reduce<number | undefined>((a, b) => (a === undefined || b > a ? b : a), undefined)
-  const ids = new Set<string>()
-  for (const message of messages.toReversed()) {
-    if (ids.size >= MAX_IDS) break
-    if (!message.fromArchive && !message.mine) for (const id of messageIds(message)) ids.add(id)
-  }
-  const marker: HiddenChatMarker =
-    newest === undefined || (useCurrentTime && now > newest)
-      ? { at: now, ...(!isServerTimeKnown() && { dev: true }) }
-      : { at: newest }
-  return ids.size ? { ...marker, ids: [...ids].slice(0, MAX_IDS) } : marker
+  return newest === undefined || (useCurrentTime && now > newest)
+    ? { at: now, ...(!isServerTimeKnown() && { dev: true }) }
+    : { at: newest }
 }
 
 /** What a message does to a removed chat: nothing to decide, stay away, or come back. */

@@ -40,11 +40,7 @@ import { closeDirectGaps, noteFilledTo } from '@/xmpp/archive/historyGaps'
 import { type LostTexts, watchLostTexts } from '@/xmpp/archive/lostTexts'
 import { isLastPage, readAhead } from '@/xmpp/archive/readAhead'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
-import {
-  loadArchiveSyncPoint,
-  mergeArchiveSyncPoints,
-  saveArchiveSyncPoint,
-} from '@/xmpp/archive/syncPoint'
+import { loadArchiveSyncPoint, mergeArchiveSyncPoints, saveArchiveSyncPoint } from '@/xmpp/archive/syncPoint'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryInTurn } from '@/xmpp/history/localHistory'

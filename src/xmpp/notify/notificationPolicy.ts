@@ -61,9 +61,6 @@ export function countsAsUnread(
   return !read.readUpToId || !ids.includes(read.readUpToId)
 }
 
-export const incomingAction = ({ inserted, fromArchive, mine }: IncomingMessage): 'ignore' | 'read' | 'alert' =>
-  !inserted || fromArchive ? 'ignore' : mine ? 'read' : 'alert'
-
 const account = () => bareJid(useSession.getState().jid)
 
 async function isAppCovered(): Promise<boolean> {
@@ -118,9 +115,8 @@ export function readIfViewed(peer: string): void {
 export async function onIncomingMessage(message: IncomingMessage): Promise<void> {
   const peer = bareJid(message.peerJid)
   notifyOnAndroid(peer, message)
-  const action = incomingAction(message)
-  if (action !== 'alert') return
-  if (!message.body || isOmemoNotice(message.body)) return
+  const { body, mine, fromArchive, inserted } = message
+  if (mine || fromArchive || !inserted || !body || isOmemoNotice(body)) return
   const viewing = await isViewing(peer)
   if (viewing === undefined) return
 
