@@ -159,10 +159,14 @@ async function begin(): Promise<Life> {
     })
   }
 
-  /** Everybody has been online for some seconds: whoever was declined has heard it, also if his line was gone. */
+  /**
+   * Everybody has been online for some seconds: whoever was declined has heard it, also if his line was gone. Unless
+   * another device of that person answered in the same moment.
+   */
   function declinesUnheard(): string[] {
-    const isUnheard = ({ id, by, dealt }: Call) =>
-      live(by)?.id === id && dealt?.answered === false && dealt.run === dealt.by.program
+    const waits = ({ id, by }: Call) => live(by)?.id === id && live(by)?.state !== 'active'
+    const isUnheard = (one: Call) =>
+      waits(one) && one.dealt?.answered === false && one.dealt.run === one.dealt.by.program
     return calls.filter(isUnheard).map(({ by, dealt }) => `${by.name} waits on, though ${dealt!.by.name} declined`)
   }
 
