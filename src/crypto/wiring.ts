@@ -47,7 +47,7 @@ import { isRefusedWriting, isTrustedDevice } from '@/crypto/trust/deviceTrust'
 import { forgetInRoom, meetInRoom, roomPeople } from '@/crypto/trust/roomPeople'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { refreshActiveChatHistory } from '@/xmpp/archive/archiveCatchUp'
-import { readArchivesAgain, readAwaited } from '@/xmpp/archive/readAgain'
+import { noteDecision, readArchivesAgain, readAwaited } from '@/xmpp/archive/readAgain'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { control, encryption, eventTakers, recovery, roomRecipients, signalMode } from '@/xmpp/ports'
 
@@ -84,7 +84,10 @@ export function wireEncryption(): void {
 
   useSettings.subscribe((now, before) => now.omemoDeviceTrust !== before.omemoDeviceTrust && noteRefusals())
   // Messages of a device that waited for the user's decision may be readable now.
-  const readAfter = (others: Promise<void>) => void others.then(readAwaited).catch(() => {}) // the next start reads it
+  const readAfter = (others: Promise<void>) => {
+    noteDecision()
+    void others.then(readAwaited).catch(() => {}) // the next connection reads it
+  }
   onAnnounced('tremzor-omemo-device-verified', () => readAfter(readArchivesAgain()))
   onAnnounced('tremzor-omemo-device-refused', () => readAfter(readArchivesAgain()))
   onAnnounced('tremzor-own-device-verified', () => readAfter(refreshActiveChatHistory(useSession.getState().jid ?? '')))

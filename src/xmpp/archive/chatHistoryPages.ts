@@ -99,14 +99,7 @@ export interface Stretch extends Pick<HistoryOptions, 'beforeId' | 'beforePlace'
 }
 
 /** Pages with something that no history shows until the user has decided on the device that wrote it. */
-const awaitedPages = perAccount(() => new Set<Stretch>())
-
-/** Answers them once: whoever reads them again notes what still waits. */
-export function takeAwaitedPages(): readonly Stretch[] {
-  const pages = [...awaitedPages()]
-  awaitedPages().clear()
-  return pages
-}
+export const awaitedPages = perAccount(() => new Set<Stretch>())
 
 interface PageContent {
   messages: ChatMessage[]

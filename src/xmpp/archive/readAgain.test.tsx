@@ -3,7 +3,7 @@ import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { fetchMamHistory, loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
-import { readAwaited } from '@/xmpp/archive/readAgain'
+import { noteDecision, readAwaited } from '@/xmpp/archive/readAgain'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { DEVICE_APPROVAL, encryption } from '@/xmpp/ports'
@@ -56,17 +56,29 @@ test('what waited in a group for a word about its device opens with it, wherever
   const open = () => messagesWith(room).flatMap(({ id, body }) => (body === 'Открылось' ? [id] : []))
   expect(open()).toEqual([])
 
-  waiting.delete(boris)
+  const decideOn = (jid: string) => {
+    waiting.delete(jid)
+    noteDecision()
+  }
+  decideOn(boris)
+  resetMucSendReady()
+  await readAwaited()
+  markMucSendReady(room)
+  archive.breaksAfter(1)
+  await expect(readAwaited()).rejects.toThrow('timeout')
+  expect(open()).toEqual(['new'])
   const before = archive.pages
   await readAwaited()
   expect(open()).toEqual(['old', 'new'])
-  expect(archive.pages - before).toBe(4)
-  waiting.delete(anna)
+  expect(archive.pages - before).toBe(3)
+  await readAwaited()
+  expect(archive.pages - before).toBe(3)
+  decideOn(anna)
   await readAwaited()
   expect(open()).toEqual(['old', 'own', 'new'])
 
   archive.setBackBy(60) // with her last text, and what stands below
-  waiting.delete(eva)
+  decideOn(eva)
   await readAwaited()
   expect(open()).toEqual(['old', 'first of eva', 'own', 'new'])
 })

@@ -1,16 +1,16 @@
+import { perAccount } from '@/core/account/perAccount'
+import { conditionOf } from '@/core/errorText'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoomJid } from '@/core/session/contactOf'
-import { findSameIdentity } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { catchUpArchiveAgain } from '@/xmpp/archive/archiveCatchUp'
-import { fetchMamHistory, type Stretch, takeAwaitedPages } from '@/xmpp/archive/chatHistoryPages'
+import { awaitedPages, fetchMamHistory, type Stretch } from '@/xmpp/archive/chatHistoryPages'
 import { noteUntriedInRoom, readMissedInJoinedRooms } from '@/xmpp/archive/roomCatchUp'
-import { captureSession } from '@/xmpp/client/captureSession'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { encryption } from '@/xmpp/ports'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
@@ -29,45 +29,57 @@ export async function readArchivesAgain(keys?: { otherKeys?: boolean }): Promise
   await Promise.all([catchUpArchiveAgain(), readMissedInJoinedRooms(keys)])
 }
 
-async function readStretch({ chat, beforeId, beforePlace, downTo }: Stretch): Promise<void> {
+/** Answers how far down it was read. What an archive no longer has, or refuses, doesn't keep the rest closed. */
+async function readStretch({ chat, beforeId, beforePlace, downTo }: Stretch): Promise<number> {
   const options = { group: isRoomJid(chat), keepCursor: true }
-  let page = await fetchMamHistory(chat, { ...options, beforeId, beforePlace })
-  while (page.firstId && !page.complete && (page.firstPlace ?? 0) > downTo)
-    page = await fetchMamHistory(chat, { ...options, beforeId: page.firstId, beforePlace: page.firstPlace })
-}
-
-/** What an archive no longer has, or refuses, doesn't keep the rest closed. */
-async function tryStretch(stretch: Stretch): Promise<void> {
-  const { sameConnection } = captureSession()
   try {
-    await readStretch(stretch)
+    let page = await fetchMamHistory(chat, { ...options, beforeId, beforePlace })
+    while (page.firstId && !page.complete && (page.firstPlace ?? 0) > downTo)
+      page = await fetchMamHistory(chat, { ...options, beforeId: page.firstId, beforePlace: page.firstPlace })
+    return page.firstPlace ?? Infinity
   } catch (error) {
-    if (!sameConnection()) throw error
+    if (!conditionOf(error)) throw error
+    return Infinity
   }
 }
 
-/** Reads what shows in a chat as waiting for the user's word on a device. */
+/** Reads what waits in a chat for the user's word on a device. */
 async function readAwaitedIn(chat: string): Promise<void> {
+  for (const page of [...awaitedPages()].filter((each) => each.chat === chat)) {
+    await readStretch(page)
+    awaitedPages().delete(page) // what still waits was noted anew
+  }
   const archive = isRoomJid(chat) ? chat : bareJid(useSession.getState().jid)
-  const isAwaited = (message?: ChatMessage) => message?.omemoError && message.omemoTrustHelp
+  const isAwaited = ({ omemoError, omemoTrustHelp }: ChatMessage) => omemoError && omemoTrustHelp
   if (!messagesWith(chat).some(isAwaited)) return
   const archived = messagesWith(chat).filter((message) => assignedId(message, archive))
+  let readDownTo = Infinity
   for (const [at, message] of [...archived.entries()].toReversed()) {
-    if (!isAwaited(message) || !isAwaited(findSameIdentity(messagesWith(chat), message))) continue
+    if (!isAwaited(message) || placeOf(message) >= readDownTo) continue
     const next = archived[at + 1]
     const start = next && { beforeId: assignedId(next, archive), beforePlace: placeOf(next) }
-    await tryStretch({ chat, ...start, downTo: placeOf(message) })
+    readDownTo = await readStretch({ chat, ...start, downTo: placeOf(message) })
   }
 }
 
+/** Chats that were read since the last decision on a device, as far as this run of the program knows. */
+const decision = perAccount(() => ({ read: new Set<string>() }))
+
+/** The user has decided on a device, a friend's or his own: what it wrote may be readable now, wherever it stands. */
+export const noteDecision = (): void => void (decision().read = new Set())
+
 /**
- * The user has decided on a device, a friend's or his own: what it wrote may be readable now, wherever it stands. The
- * sync points may have passed it long ago.
+ * Reads what the last decision may have opened: the sync points may have passed it long ago. Where the line breaks, or a
+ * group isn't joined yet, the next connection does.
  */
 export async function readAwaited(): Promise<void> {
-  for (const page of takeAwaitedPages()) await tryStretch(page)
-  const isReadable = ({ jid }: { jid: string }) => !isRoomJid(jid) || (isMucSendReady(jid) && !isCabinRoom(jid))
-  for (const { jid } of useSession.getState().contacts.filter(isReadable)) await readAwaitedIn(jid)
+  const { read } = decision()
+  const isReadable = (jid: string) => !isRoomJid(jid) || (isMucSendReady(jid) && !isCabinRoom(jid))
+  const chats = useSession.getState().contacts.filter(({ jid }) => !read.has(jid) && isReadable(jid))
+  for (const { jid } of chats) {
+    await readAwaitedIn(jid)
+    read.add(jid)
+  }
 }
 
 async function round(): Promise<void> {

@@ -5,7 +5,7 @@ import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCat
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
 import { keepArchiving } from '@/xmpp/archive/keepArchiving'
 import { readLastMessages } from '@/xmpp/archive/lastMessages'
-import { readArchivesAgain } from '@/xmpp/archive/readAgain'
+import { readArchivesAgain, readAwaited } from '@/xmpp/archive/readAgain'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -284,7 +284,9 @@ async function catchUp(session: LiveSession): Promise<void> {
     loadBookmarksAndJoin(stillWanted('bookmarks-owner')),
   )
   if (!isStaleEvent(session, 'read-marks')) tellWhatWasRead() // in the groups too
-  if (session.encryptionReady) await readLastMessages(stillWanted('last-messages'))
+  if (!session.encryptionReady) return
+  await readLastMessages(stillWanted('last-messages'))
+  await step(session, 'awaited-error', 'mam', 'what waited for a decision not read', readAwaited)
 }
 
 /** The connection survived while the device slept: only what happened meanwhile is read. */
