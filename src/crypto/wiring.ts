@@ -46,7 +46,6 @@ import { handleTransferStanza } from '@/crypto/transfer/noticeDoor'
 import { isRefusedWriting, isTrustedDevice } from '@/crypto/trust/deviceTrust'
 import { forgetInRoom, meetInRoom, roomPeople } from '@/crypto/trust/roomPeople'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
-import { refreshActiveChatHistory } from '@/xmpp/archive/archiveCatchUp'
 import { noteDecision, readArchivesAgain, readAwaited } from '@/xmpp/archive/readAgain'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { control, encryption, eventTakers, recovery, roomRecipients, signalMode } from '@/xmpp/ports'
@@ -84,13 +83,15 @@ export function wireEncryption(): void {
 
   useSettings.subscribe((now, before) => now.omemoDeviceTrust !== before.omemoDeviceTrust && noteRefusals())
   // Messages of a device that waited for the user's decision may be readable now.
-  const readAfter = (others: Promise<void>) => {
+  const readWaiting = () => {
     noteDecision()
-    void others.then(readAwaited).catch(() => {}) // the next connection reads it
+    void readArchivesAgain()
+      .then(readAwaited)
+      .catch(() => {}) // the next connection reads it
   }
-  onAnnounced('tremzor-omemo-device-verified', () => readAfter(readArchivesAgain()))
-  onAnnounced('tremzor-omemo-device-refused', () => readAfter(readArchivesAgain()))
-  onAnnounced('tremzor-own-device-verified', () => readAfter(refreshActiveChatHistory(useSession.getState().jid ?? '')))
+  onAnnounced('tremzor-omemo-device-verified', readWaiting)
+  onAnnounced('tremzor-omemo-device-refused', readWaiting)
+  onAnnounced('tremzor-own-device-verified', readWaiting)
   onAnnounced('tremzor-room-recipients', ({ room }) => renewAllowedSessions(room))
   onOmemoRepairChange(() => canEncrypt() && activeTextOutbox()?.resumeKeys())
 

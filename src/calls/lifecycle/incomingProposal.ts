@@ -1,7 +1,7 @@
 import { bareJid, jidDomain, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isRoom } from '@/core/session/contact'
-import { personOf } from '@/core/session/contactOf'
+import { personOf, resourcesOf } from '@/core/session/contactOf'
 import { askForServers } from '@/calls/jingle/prepareMedia'
 import { acceptIncoming } from '@/calls/lifecycle/answerCall'
 import { takeAutoAccept } from '@/calls/lifecycle/answeredAhead'
@@ -47,8 +47,7 @@ export function mayCall(from: string): boolean {
 /** One program holds one call: who calls again from there, or is gone from there, has lost the first. */
 function hasLost({ session, peerFullJid }: Call, from: string): boolean {
   if (session.state !== 'active') return true
-  const { resources = [] } = personOf(session.peerJid) ?? {}
-  return from === peerFullJid || !resources.includes(peerFullJid ?? '')
+  return from === peerFullJid || !resourcesOf(session.peerJid).includes(peerFullJid ?? '')
 }
 
 const MOVE_MS = 2000

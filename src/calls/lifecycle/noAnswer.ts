@@ -1,6 +1,6 @@
 import { log } from '@/core/log/logger'
 import { detectPlatform } from '@/core/platform/detect'
-import { personOf } from '@/core/session/contactOf'
+import { resourcesOf } from '@/core/session/contactOf'
 import { signal } from '@/core/signal'
 import { wait } from '@/core/wait'
 import { type Call, callTimer } from '@/calls/lifecycle/call'
@@ -27,8 +27,7 @@ export const NO_MICROPHONE = 'Собеседник ответил, но его �
 const SILENT_DEVICE = '📞 Не ответили. Не все устройства собеседника зазвонят, пока вы не сверите их отпечатки.'
 
 export function outgoingNoAnswerMs(peer: string): number {
-  const contact = personOf(peer)
-  const resources = contact?.resources ?? []
+  const resources = resourcesOf(peer)
   return resources.length === 0 || resources.some((jid) => jid.includes('.web.')) ? LONGEST_WAIT_MS : OUTGOING_MS
 }
 

@@ -3,7 +3,7 @@ import { proposal, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { isGoing, setState } from '@/calls/lifecycle/currentCall'
 import { isUnanswered } from '@/calls/lifecycle/noAnswer'
 import { onAnnounced } from '@/core/appBus'
-import { personOf } from '@/core/session/contactOf'
+import { resourcesOf } from '@/core/session/contactOf'
 import { hasUnconfirmedDevice } from '@/crypto/manager/unconfirmedDevices'
 
 /* Somebody with a new phone: it neither rings nor makes others ring before its fingerprint was compared. */
@@ -33,7 +33,7 @@ const SILENCE_NOTE = 'Пока не звонит. Если это устройс
 export function armSilence(call: Call): void {
   callTimer(call, SILENCE_MS, () => {
     const { peerJid, silentDevice } = call.session
-    const isOnline = Boolean(personOf(peerJid)?.resources?.length)
+    const isOnline = resourcesOf(peerJid).length > 0
     if (isOnline && isUnanswered(call.session) && !call.ringsThere && !silentDevice)
       setState(call, { note: SILENCE_NOTE })
   })

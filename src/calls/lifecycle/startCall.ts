@@ -47,8 +47,7 @@ export async function startOutgoing(peer: string, media: readonly CallMedia[]): 
   // His device rings only for people whose presence he wants.
   if (subscription === 'none' || subscription === 'to') throw new Error(NOT_ACCEPTED)
 
-  const { getBestResource } = useSession.getState()
-  const device = getBestResource(peerJid) ?? (jidResource(peer) ? peer : undefined)
+  const device = known[0] ?? (jidResource(peer) ? peer : undefined)
   log.info('call', 'startOutgoing', { peerJid, device, media, known })
   startCallReport(`Исходящий ${media.includes('video') ? 'видеозвонок' : 'звонок'} → ${peerJid}`)
   callReport('info', 'ресурсы собеседника:', { known, chosen: device ?? '(bare JID)' })

@@ -13,7 +13,7 @@ import { endSilence } from '@/calls/lifecycle/silentDevices'
 import { nativeCallScreen } from '@/calls/ports'
 import { callReport } from '@/calls/report/callReport'
 import { requireSupport } from '@/calls/sealing/callSupport'
-import { personOf } from '@/core/session/contactOf'
+import { resourcesOf } from '@/core/session/contactOf'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
@@ -59,8 +59,12 @@ export function isOtherDevice(call: Call, from: string): boolean {
   const { everConnected, peerFullJid, session, turnedAway, restart } = call
   if (turnedAway.has(from)) return true
   if (restart.peerGuessed) return false // the real one may be speaking
-  const { resources = [] } = personOf(session.peerJid) ?? {}
-  return everConnected && from !== peerFullJid && peerFullJid !== undefined && resources.includes(peerFullJid)
+  return (
+    everConnected &&
+    from !== peerFullJid &&
+    peerFullJid !== undefined &&
+    resourcesOf(session.peerJid).includes(peerFullJid)
+  )
 }
 
 function onPeer(call: Call, element: Element, from: string): void {

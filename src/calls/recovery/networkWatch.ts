@@ -1,3 +1,4 @@
+import { resourcesOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { type Call, untilOver } from '@/calls/lifecycle/call'
 import { isGoing } from '@/calls/lifecycle/currentCall'
@@ -9,7 +10,7 @@ import {
   scheduleRestart,
   stopRestartTimer,
 } from '@/calls/recovery/ownRestart'
-import { movePeer, resourcesOf } from '@/calls/recovery/peerAddress'
+import { movePeer } from '@/calls/recovery/peerAddress'
 import { giveUpTurn } from '@/calls/recovery/restartState'
 import { callReport } from '@/calls/report/callReport'
 import { choosePeerResource } from '@/calls/sdp/restartRules'
@@ -19,7 +20,7 @@ import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 /** Follows the peer to a new address, and mends the call once the connection to the server is back. */
 export function watchNetwork(call: Call): void {
   /** A break of our own server connection hides all devices for a moment: one that comes back then is no new one. */
-  const seen = new Set(resourcesOf(call))
+  const seen = new Set(resourcesOf(call.session.peerJid))
   let ownJid = getLocalJid()
   const unsubscribe = useSession.subscribe((now, before) => {
     if (!isGoing(call)) return
@@ -30,7 +31,7 @@ export function watchNetwork(call: Call): void {
       onStreamBack(call)
     }
     if (now.contacts === before.contacts) return
-    const resources = resourcesOf(call)
+    const resources = resourcesOf(call.session.peerJid)
     const chosen = choosePeerResource(call.peerFullJid ?? null, [...seen], resources, call.restart.deadResources)
     for (const jid of resources) seen.add(jid)
     if (movePeer(call, chosen)) restartAfterMove(call)

@@ -1,10 +1,7 @@
-import { personOf } from '@/core/session/contactOf'
+import { resourcesOf } from '@/core/session/contactOf'
 import type { Call } from '@/calls/lifecycle/call'
 import { callReport } from '@/calls/report/callReport'
 import { choosePeerResource, dialectForJid, resourceStem } from '@/calls/sdp/restartRules'
-
-/** The peer's devices that are online, as far as its presence tells. */
-export const resourcesOf = ({ session }: Call): readonly string[] => personOf(session.peerJid)?.resources ?? []
 
 /** Another device of the peer may speak another way of restarts. */
 export function adoptPeerDialect({ restart }: Call, before: string | undefined, now: string): void {
@@ -28,13 +25,13 @@ export function markPeerGone(call: Call, device: string): boolean {
   const { deadResources } = call.restart
   deadResources.add(device)
   callReport('warn', `адрес ${device} звонок не знает – ждём настоящий`)
-  const now = resourcesOf(call)
+  const now = resourcesOf(call.session.peerJid)
   return movePeer(call, choosePeerResource(call.peerFullJid ?? null, now, now, deadResources))
 }
 
 /** Others that the peer may have come back under. */
 export const guessAlternatives = (call: Call): string[] =>
-  resourcesOf(call).filter(
+  resourcesOf(call.session.peerJid).filter(
     (jid) =>
       jid !== call.peerFullJid &&
       jid.includes('/') &&

@@ -10,6 +10,9 @@ export const contactOf = (jid: string): Contact | undefined => findContact(useSe
 /** The same, also for whom the list of chats leaves out because his chat was removed: whoever asks who somebody is. */
 export const personOf = (jid: string): Contact | undefined => findPerson(useSession.getState(), jid)
 
+/** The devices of his that are online, the one to call first before the others. */
+export const resourcesOf = (jid: string): readonly string[] => personOf(jid)?.resources ?? []
+
 const NOBODY: Contact[] = []
 
 /** The contacts, for a screen on which the user chooses some. Presence moves them all the time: ask while it is open. */

@@ -4,7 +4,7 @@ import { forgetMessageRecoveryAuthorization, leaveMuc } from '@/core/ports'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRosterContact } from '@/core/session/contact'
 import { rosterPeople } from '@/core/session/contactList'
-import { personOf } from '@/core/session/contactOf'
+import { personOf, resourcesOf } from '@/core/session/contactOf'
 import { hideChat } from '@/core/session/hiddenChats'
 import { useSession } from '@/core/session/sessionStore'
 
@@ -45,7 +45,7 @@ test('a lost connection takes everyone offline and empties the rooms; an error i
   session().setConnecting()
   session().setOnline(`${me}/pc`)
   expect(contact(olga)).toMatchObject({ status: 'offline', resources: [] })
-  expect(session().getBestResource(olga)).toBeUndefined()
+  expect(resourcesOf(olga)).toEqual([])
   expect(contact(room)).toMatchObject({ mucJoined: false, mucOccupants: [], mucOccupantJids: {} })
   expect(session().mucOccupantResources).toEqual({})
 })
@@ -202,7 +202,7 @@ test('calls go to the usual programs of other people first, to further windows o
   session().setResourceOnline(olga, true)
   expect(contact(olga)?.resources).toEqual(['Conversations.x', 'other', 'tremzorchat.web.1'].map((d) => `${olga}/${d}`))
   session().setResourceOnline(`${olga}/Conversations.x`, false)
-  expect(session().getBestResource(olga)).toBe(`${olga}/other`)
+  expect(resourcesOf(olga)[0]).toBe(`${olga}/other`)
 })
 
 test('room members: one entry each with the highest role, and everyone but me is written to', () => {

@@ -13,7 +13,6 @@ import { type Contact, isChat, isRoom, withCabinKind } from '@/core/session/cont
 import {
   changeContact,
   findContact,
-  findPerson,
   mergeContactList,
   patchContact,
   placeContact,
@@ -189,8 +188,6 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
         return patchContact(contact, { resources, status: resources.length ? 'online' : 'offline' })
       })
     },
-
-    getBestResource: (jid) => findPerson(get(), jid)?.resources?.[0],
 
     setChatState: (jid, state) =>
       change(jid, (c) =>

@@ -72,7 +72,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
   }
 
   /** Whether nobody can ask for these messages any more. */
-  const mayForget = (peer: string, ids: string[], refusal: string): boolean => {
+  const mayForget = (peer: string, refusal: string, ids?: string[]): boolean => {
     if (forgetMessageRecoveryAuthorization(bareJid(get().jid), bareJid(peer), ids)) return true
     log.warn('history', `${refusal}: recovery authorization could not be removed`)
     return false
@@ -165,7 +165,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
     markMessageRetracted(peer, target, removalId) {
       const chat = conversation(peer)
       const message = chat && findSameIdentity(chat.list, target)
-      if (!message || !mayForget(peer, messageIds(message), 'Retraction deferred')) return
+      if (!message || !mayForget(peer, 'Retraction deferred', messageIds(message))) return
       const removed = retracted(message)
       if (removalId) removed.takenEdits = withChange(message, removalId)
       chat.store(replaceMessage(withoutQuotes(chat.list, new Set([message])), message, removed))
@@ -177,7 +177,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       if (!chat) return
       const { account, list } = chat
       const known = targets.map((target) => findSameIdentity(list, target) ?? target)
-      if (!mayForget(peer, known.flatMap(messageIds), 'Message deletion deferred')) return
+      if (!mayForget(peer, 'Message deletion deferred', known.flatMap(messageIds))) return
       for (const target of targets) if (target.mine) dropQueuedText(target.id)
       const asked = new Set(known)
       const gone = list.filter((message) => asked.has(message))
@@ -190,11 +190,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
 
     clearChat(peer) {
       const { jid: account } = get()
-      if (!account) return
-      if (!forgetMessageRecoveryAuthorization(bareJid(account), bareJid(peer))) {
-        log.warn('history', 'Chat clear deferred: recovery authorization could not be removed')
-        return
-      }
+      if (!account || !mayForget(peer, 'Chat clear deferred')) return
       dropQueuedChat(bareJid(peer))
       forgetReaders(peer)
       readAndEmpty(set, get, bareJid(peer)) // or the next start would count them again

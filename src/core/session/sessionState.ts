@@ -58,8 +58,6 @@ export interface ContactOperations {
   /** Opens a chat and marks it read; null closes the open one. */
   setActive: (jid: string | null) => void
   setResourceOnline: (fullJid: string, online: boolean) => void
-  /** The device to call first. */
-  getBestResource: (jid: string) => string | undefined
   setChatState: (jid: string, state: string | undefined) => void
   setMamMeta: (jid: string, fields: Pick<Contact, 'mamLoaded' | 'mamComplete' | 'mamFirstId' | 'mamFirstPlace'>) => void
   setMamLoading: (jid: string, loading: boolean) => void

@@ -1,6 +1,6 @@
 import { perAccount } from '@/core/account/perAccount'
 import { bareJid, jidResource } from '@/core/jid'
-import { personOf } from '@/core/session/contactOf'
+import { resourcesOf } from '@/core/session/contactOf'
 import { setFields } from '@/core/setFields'
 import { isLinkIdConflicted } from '@/link/book/deviceBook'
 import type { LinkKind } from '@/link/frames/packet'
@@ -51,8 +51,7 @@ export function rememberCardRoute(account: string, from: string, card: Omit<Rout
 
 /** The contact's online devices. */
 export function contactRoutes(peer: string): string[] {
-  const resources = personOf(peer)?.resources ?? []
-  const own = resources.filter((resource) => jidResource(resource) && bareJid(resource) === peer)
+  const own = resourcesOf(peer).filter((resource) => jidResource(resource) && bareJid(resource) === peer)
   return [...new Set(own.map(linkRoute))]
 }
 

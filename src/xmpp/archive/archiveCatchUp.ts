@@ -12,7 +12,6 @@ import { createForwardPlaces, type ForwardPlaces } from '@/core/places/forwardPl
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIds } from '@/core/session/messageIndex'
-import { isRoom } from '@/core/session/contact'
 import { setArchiveCatchUpActive } from '@/core/session/hiddenChats'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -35,7 +34,6 @@ import {
   captureArchiveQuery,
   queryArchive,
 } from '@/xmpp/archive/archiveQuery'
-import { fetchMamHistory, isHistoryQueryCurrent } from '@/xmpp/archive/chatHistoryPages'
 import { closeDirectGaps, noteFilledTo } from '@/xmpp/archive/historyGaps'
 import { type LostTexts, watchLostTexts } from '@/xmpp/archive/lostTexts'
 import { isLastPage, readAhead } from '@/xmpp/archive/readAhead'
@@ -405,16 +403,4 @@ export async function catchUpArchiveAgain(): Promise<CatchUpResult> {
 export function catchUpArchiveIfStale(): Promise<CatchUpResult> {
   const fresh = lastStart?.owner.current && Date.now() - lastStart.at < FRESH_MS
   return fresh ? Promise.resolve(NOTHING) : catchUpArchive()
-}
-
-/** The user confirmed one of his devices: its messages in the open chat may be readable now. */
-export async function refreshActiveChatHistory(account: string): Promise<void> {
-  const isCurrent = () => getXmpp() !== null && bareJid(useSession.getState().jid) === bareJid(account)
-  if (!isCurrent()) return
-  await catchUpArchiveAgain()
-  const { activeJid, contacts } = useSession.getState()
-  const chat = bareJid(activeJid)
-  if (!isCurrent() || !chat || isHistoryQueryCurrent(chat) || isRoom(contacts.find(({ jid }) => jid === chat))) return
-  if (messagesWith(chat).some((message) => message.mine && message.omemoError && !message.retracted))
-    await fetchMamHistory(chat, { keepCursor: true })
 }

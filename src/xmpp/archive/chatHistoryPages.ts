@@ -75,7 +75,7 @@ const chatHistoryQueries = new Map<string, ArchiveOwner>()
 /** Chats whose pages were read before this tab had the keys: another one had them. */
 const readWithoutKeys = perAccount(() => new Set<string>())
 
-export const isHistoryQueryCurrent = (chat: string): boolean => chatHistoryQueries.get(bareJid(chat))?.current === true
+const isHistoryQueryCurrent = (chat: string): boolean => chatHistoryQueries.get(bareJid(chat))?.current === true
 
 /** Fewer results than asked for mean the archive's beginning, whatever the server says. */
 const isArchiveExhausted = (complete: boolean, items: number, pageSize: number) => complete || items < pageSize
