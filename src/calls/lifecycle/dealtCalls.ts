@@ -17,7 +17,7 @@ const dealtWith = perAccount(() => new Map<string, number>())
 /** A busy fortnight, as far back as the archive is read again, has fewer. */
 const KEPT = 500
 
-export function noteDealtWith(id: string, ts = serverNow()): void {
+function noteDealtWith(id: string, ts = serverNow()): void {
   const calls = dealtWith()
   calls.set(id, ts)
   if (calls.size > KEPT) calls.delete(calls.keys().next().value!)

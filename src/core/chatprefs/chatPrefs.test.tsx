@@ -57,8 +57,8 @@ test('order: oneself, pins from the newest on, rooms pinned by default, then act
     chat('late@a.test'),
     chat(me),
   ]
-  prefs().touchChat('touched@a.test', 6)
-  prefs().touchChat('touched@a.test', 2)
+  prefs().setReadState('touched@a.test', { lastTs: 6 })
+  prefs().setReadState('touched@a.test', { lastTs: 2 })
   prefs().togglePin('unpinned@groups.test', 'group')
   prefs().togglePin('early@a.test', undefined)
   vi.advanceTimersByTime(1)
@@ -142,8 +142,8 @@ test('read times only grow, the id and the count are taken as they come', async 
 test('times that a fast clock or a forged date put into the future come down to the present', async () => {
   const prefs = await startedPrefs()
   prefs().setReadState('a@a.test', { readUpToTs: NOW + HOUR, unread: 1 })
-  prefs().touchChat('a@a.test', NOW + 2 * HOUR)
-  prefs().touchChat('b@a.test', NOW + 50_000)
+  prefs().setReadState('a@a.test', { lastTs: NOW + 2 * HOUR })
+  prefs().setReadState('b@a.test', { lastTs: NOW + 50_000 })
   const untouched = prefs().get('b@a.test')
   prefs().endFuture(NOW)
   expect(prefs().get('a@a.test')).toEqual({ readUpToTs: NOW, lastTs: NOW, unread: 1 })
@@ -153,11 +153,11 @@ test('times that a fast clock or a forged date put into the future come down to 
 test('a burst of changes is written twice, and leaving the page writes what waits', async () => {
   const written = smallStorage(Infinity)
   const prefs = await startedPrefs()
-  for (let ts = 1; ts <= 50; ts++) prefs().touchChat('a@a.test', ts)
+  for (let ts = 1; ts <= 50; ts++) prefs().setReadState('a@a.test', { lastTs: ts })
   expect(written).toHaveLength(1)
   vi.advanceTimersByTime(200)
   expect(written).toHaveLength(2)
-  prefs().touchChat('a@a.test', 51)
+  prefs().setReadState('a@a.test', { lastTs: 51 })
   window.dispatchEvent(new Event('pagehide'))
   expect(stored().state).toEqual({ byJid: { 'a@a.test': { lastTs: 51 } }, folders: [], vpnBannerHideUntil: null })
 })
@@ -194,7 +194,7 @@ test('what was decided in another tab is taken over, not undone', async () => {
   const folders = [{ id: 'f', name: 'Дом', jids: [], order: 1 }]
   const newValue = JSON.stringify({ state: { ...state, byJid, folders }, version: 0 })
   window.dispatchEvent(new StorageEvent('storage', { key: KEY, oldValue, newValue }))
-  prefs().touchChat('vera@a.test', 5)
+  prefs().setReadState('vera@a.test', { lastTs: 5 })
   expect(stored().state).toMatchObject({
     byJid: { 'boris@a.test': { pinned: true, unread: 2 }, 'vera@a.test': { muteUntil: -1, lastTs: 5 } },
     folders,
@@ -244,7 +244,7 @@ test('a full storage stops nothing that happens in a chat, and gets it once ther
   prefs().patch('room@a.test', { lasting: true })
   smallStorage(1000)
   vi.advanceTimersByTime(200)
-  prefs().touchChat('a@a.test', 6)
+  prefs().setReadState('a@a.test', { lastTs: 6 })
   vi.advanceTimersByTime(200)
   const byJid = { 'a@a.test': { peerReadUpToTs: 5, lastTs: 6 }, 'room@a.test': { lasting: true } }
   expect([written, stored().state]).toMatchObject([[], { reader: 'anna@a.test', byJid }])
@@ -257,7 +257,7 @@ test.each(['died', 'is full'])(
     emptyDatabases()
     const prefs = await startedPrefs()
     prefs().setMute('vera@a.test', -1)
-    prefs().touchChat('boris@a.test', 5)
+    prefs().setReadState('boris@a.test', { lastTs: 5 })
     window.dispatchEvent(new Event('pagehide'))
     const browserDies = localStorageOnDisk()
     const full = vi.spyOn(localStorage, 'setItem')

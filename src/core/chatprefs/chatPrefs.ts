@@ -53,7 +53,6 @@ export interface ChatPrefsState extends ChatPrefsFields, FolderOperations {
   get: (jid: string) => ChatPrefEntry
   /** Another account finds the chats read as far as it has read them itself. */
   readAs: (account: string) => void
-  touchChat: (jid: string, ts: number) => void
   setReadState: (jid: string, fields: ReadState) => void
   /** Ends times that lie ahead of the server's. They only rise, and would hide news until they are past. */
   endFuture: (now: number) => void
@@ -131,12 +130,13 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
     hasDecided = true
     store(fields)
   }
-  const withPatch = (jid: string, fields: Partial<ChatPrefEntry>) => ({
-    ...state().byJid,
-    [bareJid(jid)]: { ...entryOf(jid), ...fields },
-  })
-  const patch = (jid: string, fields: Partial<ChatPrefEntry>) =>
-    (DECIDED.some((name) => name in fields) ? decide : store)({ byJid: withPatch(jid, fields) })
+  const patch = (jid: string, fields: Partial<ChatPrefEntry>) => {
+    const entry = entryOf(jid)
+    const changed = (Object.keys(fields) as (keyof ChatPrefEntry)[]).filter((name) => fields[name] !== entry[name])
+    if (!bareJid(jid) || changed.length === 0) return
+    const isDecision = DECIDED.some((name) => changed.includes(name))
+    ;(isDecision ? decide : store)({ byJid: { ...state().byJid, [bareJid(jid)]: { ...entry, ...fields } } })
+  }
 
   return {
     ...loadFields(),
@@ -152,12 +152,7 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
       if (!account || account === reader) return
       store({ reader: account, ...(reader && { byJid: soundEntries(changeReader(byJid, reader, account)) }) })
     },
-    touchChat(jid, ts) {
-      const { lastTs } = entryOf(jid)
-      if (bareJid(jid) && Number.isFinite(ts) && (lastTs === undefined || lastTs < ts)) patch(jid, { lastTs: ts })
-    },
     setReadState(jid, { lastTs, unread, unreadToId, readUpToId, readUpToTs, peerReadUpToTs }) {
-      if (!bareJid(jid)) return
       const entry = entryOf(jid)
       patch(jid, {
         ...(Number.isFinite(lastTs) && lastTs! > (entry.lastTs ?? 0) && { lastTs }),

@@ -126,11 +126,8 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       if (unlisted.some((c) => gone.has(c.jid)))
         set({ unlisted: unlisted.map((c) => (gone.has(c.jid) ? { ...c, subscription: undefined } : c)) })
       for (const hear of formerContactHearers) hear((person) => gone.has(person))
-      const prefs = useChatPrefs.getState()
-      for (const jid of gone) {
-        // Also when nothing is noted: old messages that come from an archive would make him known again.
-        if (prefs.get(jid).wroteTo !== false) prefs.patch(jid, { wroteTo: false })
-      }
+      // Also when nothing is noted: old messages that come from an archive would make him known again.
+      for (const jid of gone) useChatPrefs.getState().patch(jid, { wroteTo: false })
     },
 
     pruneRoster(jids) {
@@ -163,7 +160,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       const shown = { lastPreview: preview, lastTs: ts }
       const contact = known ? entering(patchContact(known, shown)) : buildContact(jid, shown)
       if (contact !== known) set({ contacts: placeContact(contacts, contact) })
-      useChatPrefs.getState().touchChat(jid, ts)
+      useChatPrefs.getState().setReadState(jid, { lastTs: ts })
     },
 
     totalUnread: () => get().contacts.reduce((sum, contact) => sum + (isChat(contact) ? (contact.unread ?? 0) : 0), 0),

@@ -4,5 +4,5 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 export function noteWritten(peer: string, live: boolean): void {
   const { get, patch } = useChatPrefs.getState()
   const { wroteTo } = get(peer)
-  if (live ? !wroteTo : wroteTo === undefined) patch(peer, { wroteTo: true })
+  if (live || wroteTo === undefined) patch(peer, { wroteTo: true })
 }

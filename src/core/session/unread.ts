@@ -126,9 +126,7 @@ export function withTexts(account: string, contact: Contact, list: readonly Chat
   if (!last) return patchContact(contact, { unread: prefs().get(jid).unread ?? 0 })
   if (prefs().get(jid).readUpToTs === undefined) beginReading(account, contact, list)
   const { unread = 0, unreadToId } = countUnread(contact, list)
-  const entry = prefs().get(jid)
-  if (unread !== entry.unread || unreadToId !== entry.unreadToId || last.ts > (entry.lastTs ?? 0))
-    prefs().setReadState(jid, { unread, unreadToId, lastTs: last.ts })
+  prefs().setReadState(jid, { unread, unreadToId, lastTs: last.ts })
   return patchContact(contact, {
     unread: undecided().has(jid) ? Math.min(unread, contact.unread ?? 0) : unread,
     lastPreview: messagePreviewText(last),

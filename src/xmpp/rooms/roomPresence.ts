@@ -65,9 +65,8 @@ const ABSENCE_BY_ERROR: Record<string, RoomAbsence> = {
 function noteAbsence(room: string, reason: RoomAbsence | undefined): void {
   if (isCabinRoom(room) && reason && reason !== 'nick-taken') return
   useSession.getState().setMucAbsence(room, reason)
-  const { get, patch } = useChatPrefs.getState()
   const ended = reason === 'ended' || undefined
-  if (get(room).ended !== ended && (ended || !reason)) patch(room, { ended })
+  if (ended || !reason) useChatPrefs.getState().patch(room, { ended })
 }
 
 /** A group that was ended, or lost, only answers that it doesn't exist. */
