@@ -116,11 +116,14 @@ async function begin(): Promise<Life> {
   }
 
   /**
-   * The keys of what other devices wrote since the backup went with the lost computer. Only friends are asked for it
-   * again, and not for a group's texts.
+   * The keys of what was written, edited and deleted since the backup went with the lost computer. Only friends are asked
+   * for it again, and not for what they said in a group.
    */
-  const mayStayClosed = (device: TestDevice, text: Text) =>
-    text.openOn.has(device) && text.by !== device && (GROUPS.includes(text.chat) || isOwn(device, text))
+  const mayMissNews = (device: TestDevice, text: Text) =>
+    text.openOn.has(device) && (GROUPS.includes(text.chat) || isOwn(device, text))
+  const mayStayClosed = (device: TestDevice, text: Text) => text.by !== device && mayMissNews(device, text)
+  const isLostChange = (device: TestDevice, chat: string, { id, mine }: ChatMessage) =>
+    /^(ed|rt)/.test(id) && (GROUPS.includes(chat) || mine) && texts.some((text) => text.openOn.has(device))
 
   function faultsOf(device: TestDevice, chat: string): string[] {
     const faults: string[] = []
@@ -128,6 +131,7 @@ async function begin(): Promise<Life> {
     const shown = list.filter(({ retracted }) => !retracted)
     for (const message of shown) {
       const text = textOf(chat, message.id)
+      if (message.omemoError && isLostChange(device, chat, message)) continue
       if (message.omemoError && !(text && mayStayClosed(device, text)))
         faults.push(`"${message.body}" instead of ${text?.versions[0]}`)
       else if (!text) faults.push(`nobody wrote "${message.body}"`)
@@ -139,13 +143,15 @@ async function begin(): Promise<Life> {
       const first = text.versions[0]!
       const own = shown.filter(({ id }) => id === text.id)
       const traces = list.filter(({ body, replyToBody }) => body.includes(first) || replyToBody?.includes(first))
-      if (text.isDeleted && traces.length > 0) faults.push(`deleted for all, but there: "${first}"`)
+      if (text.isDeleted && traces.length > 0 && !mayMissNews(device, text))
+        faults.push(`deleted for all, but there: "${first}"`)
       if (text.isDeleted) continue
       if (text.hiddenOn.has(device)) {
         if (own.length > 0) faults.push(`is back: "${first}"`)
       } else if (own.length !== 1 && !text.openOn.has(device)) faults.push(`${own.length} times "${first}"`)
       const words = own[0]?.omemoError ? undefined : own[0]?.body
-      if (words !== undefined && !(text.isContested ? text.versions : text.versions.slice(-1)).includes(words))
+      const mayBeOld = text.isContested || mayMissNews(device, text)
+      if (words !== undefined && !text.versions.slice(mayBeOld ? 0 : -1).includes(words))
         faults.push(`says "${words}", not "${text.versions.at(-1)}"`)
     }
     const ages = shown.flatMap(({ id }) => textOf(chat, id)?.age ?? [])
@@ -273,9 +279,10 @@ async function begin(): Promise<Life> {
           await device.open()
           await pass(20_000) // the file is found, and friends begin anew with the restored keys
           family.letAllRead(device)
-          for (const { hiddenOn, openOn } of texts.filter((text) => !shown.includes(text))) {
-            hiddenOn.delete(device)
-            openOn.add(device)
+          for (const text of texts) {
+            const isSaved = shown.includes(text)
+            if (!isSaved) text.hiddenOn.delete(device)
+            if (!isSaved || text.isDeleted || text.versions.length > 1) text.openOn.add(device)
           }
           takeBack(device, shown)
         },

@@ -365,8 +365,10 @@ async function begin(): Promise<Life> {
       often: 3,
       may: (device) => device.isReady && isThief(device),
       does: (device) =>
-        device.does(({ publishKeyNode, getXmpp, DEVICE_LIST_NODE, deviceListElement }) =>
-          publishKeyNode(getXmpp()!, DEVICE_LIST_NODE, deviceListElement([idOf(device)])),
+        inTime(
+          device.does(({ publishKeyNode, getXmpp, DEVICE_LIST_NODE, deviceListElement }) =>
+            publishKeyNode(getXmpp()!, DEVICE_LIST_NODE, deviceListElement([idOf(device)])),
+          ),
         ),
     },
   }
