@@ -121,10 +121,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
       const gone = new Set(jids.map(bareJid))
       const own = bareJid(get().jid)
       removeWhere((c) => !isRoom(c) && gone.has(bareJid(c.jid)) && bareJid(c.jid) !== own)
-      // They would come back as the strangers that they are now.
-      const { unlisted } = get()
-      if (unlisted.some((c) => gone.has(c.jid)))
-        set({ unlisted: unlisted.map((c) => (gone.has(c.jid) ? { ...c, subscription: undefined } : c)) })
+      for (const jid of gone) change(jid, (c) => patchContact(c, { subscription: undefined })) // his chat may be removed
       for (const hear of formerContactHearers) hear((person) => gone.has(person))
       // Also when nothing is noted: old messages that come from an archive would make him known again.
       for (const jid of gone) useChatPrefs.getState().patch(jid, { wroteTo: false })

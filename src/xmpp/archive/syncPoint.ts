@@ -2,7 +2,7 @@ import { bareJid } from '@/core/jid'
 import { holdItem, parseItem } from '@/core/storedItem'
 
 /** How far this device has read the account's archive. */
-export interface ArchiveSyncPoint {
+interface ArchiveSyncPoint {
   lastId?: string
   /** Milliseconds. */
   lastTs?: number
