@@ -1,24 +1,29 @@
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { contactOf } from '@/core/session/contactOf'
 import { pushOverlay } from '@/look/overlay/overlayStack'
 import { markReadWhileLooking } from '@/shell/duties/readMarking'
 import { useShell } from '@/shell/main/shellStore'
-import { xml } from '@/xmpp/client/createXmppClient'
-import { setLocalJid } from '@/xmpp/client/sessionRuntime'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 
-const [anna, boris] = ['anna@a.test', 'boris@a.test']
-afterEach(() => useSession.getState().reset())
-
-test('what comes while a call or a dialog covers the chat is unread until the chat is free again', async () => {
+const [anna, boris, room] = ['anna@a.test', 'boris@a.test', 'club@groups.a.test']
+beforeAll(markReadWhileLooking)
+beforeEach(() => {
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
-  onTestFinished(() => void vi.restoreAllMocks())
   setLocalJid(`${anna}/1`)
   useSession.getState().setOnline(`${anna}/1`)
-  useSession.getState().setContacts([{ jid: boris, name: 'Борис' }])
   useShell.setState({ screen: 'chats' })
-  markReadWhileLooking()
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  useSession.getState().reset()
+})
+
+test('what comes while a call or a dialog covers the chat is unread until the chat is free again', async () => {
+  useSession.getState().setContacts([{ jid: boris, name: 'Борис' }])
   useSession.getState().setActive(boris)
   const numbers = new Set<number | undefined>()
   onTestFinished(useSession.subscribe(() => numbers.add(contactOf(boris)?.unread)))
@@ -35,4 +40,27 @@ test('what comes while a call or a dialog covers the chat is unread until the ch
   expect(contactOf(boris)?.unread).toBe(1)
   uncover()
   await vi.waitFor(() => expect(contactOf(boris)?.unread).toBe(0))
+})
+
+test('of a group that was cleared, nothing counts as read that the room merely repeats', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { setContacts, clearChat, setActive } = useSession.getState()
+  setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna', mucJoined: true }])
+  const sent: string[] = []
+  setXmpp({ send: (stanza: Element) => Promise.resolve(void sent.push(stanza.toString())) } as unknown as XmppClient)
+  onTestFinished(() => setXmpp(null))
+  const said = (id: string, ...more: Element[]) =>
+    handleChatMessage(
+      xml('message', { type: 'groupchat', from: `${room}/boris`, to: anna, id }, xml('body', {}, id), ...more),
+    )
+  await said('m1')
+  clearChat(room)
+  setActive(room)
+  await said('m1', xml('delay', { xmlns: NS.DELAY, from: room, stamp: new Date().toISOString() }))
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(sent.join()).not.toContain('id="m1"')
+  await said('m2')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(sent.join()).toContain('id="m2"')
 })

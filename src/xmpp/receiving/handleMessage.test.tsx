@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { placeByConfirmation } from '@/core/places/ownPlaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -256,26 +256,6 @@ test('an answer that the room replays before the text it quotes doesn’t keep a
   await replayed('vera', 'm2', xml('body', {}, 'Согласна'), xml('reply', { xmlns: NS.REPLY, to: room, id: 's1' }))
   const answer = messagesWith(room).find(({ id }) => id === 'm2')
   expect([answer?.replyToId, answer?.replyToBody]).toEqual(['s1', undefined])
-})
-
-test('of a group that was cleared, nothing counts as read that the room merely repeats', async () => {
-  const { setContacts, clearChat, setActive } = useSession.getState()
-  setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna', mucJoined: true }])
-  const sent: string[] = []
-  setXmpp({ send: (stanza: Element) => Promise.resolve(void sent.push(stanza.toString())) } as unknown as XmppClient)
-  const focus = vi.spyOn(document, 'hasFocus').mockReturnValue(true)
-  onTestFinished(() => focus.mockRestore())
-  const said = (id: string, ...more: Element[]) =>
-    handleChatMessage(
-      xml('message', { type: 'groupchat', from: `${room}/boris`, to: anna, id }, xml('body', {}, id), ...more),
-    )
-  await said('m1')
-  clearChat(room)
-  setActive(room)
-  await said('m1', byRoom)
-  await said('m2')
-  await vi.waitFor(() => expect(sent.join()).toContain('id="m2"'))
-  expect(sent.join()).not.toContain('id="m1"')
 })
 
 test('a stranger doesn’t learn that his text arrived or that an answer is being typed, until it is sent', async () => {

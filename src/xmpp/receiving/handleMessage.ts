@@ -13,7 +13,6 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
 import { messageIds } from '@/core/session/messageIndex'
-import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { applyAction, applyModeration, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
@@ -23,12 +22,9 @@ import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMdsOf } from '@/xmpp/markers/displayedSync'
 import { handleReceiptOrMarker, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
-import { tellRead } from '@/xmpp/markers/tellHowFarRead'
-import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
-import { isWindowFocused } from '@/xmpp/notify/desktopNotification'
 import { countsAsUnread, onIncomingMessage, readIfViewed } from '@/xmpp/notify/notificationPolicy'
 import { FROM_REFUSED } from '@/xmpp/notify/notificationTexts'
-import { androidNotifications, control, encryption, recovery } from '@/xmpp/ports'
+import { control, encryption, recovery } from '@/xmpp/ports'
 import { type Arrival, arrivalOf } from '@/xmpp/receiving/arrival'
 import { extractChatState } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
@@ -98,18 +94,6 @@ function withQuote(message: ChatMessage, peer: string): ChatMessage {
   }
 }
 
-/** Sends read markers when the user sees the message right now. A room also repeats what he has deleted here. */
-async function tellDisplayed(message: ChatMessage, parsed: ParsedMessage, peer: string, group: boolean): Promise<void> {
-  const me = bareJid(session().jid)
-  const onScreen = () => bareJid(session().jid) === me && isChatOnScreen(me, peer, session().activeJid)
-  if (!parsed.stanzaId || message.omemoError || !findStoredMessage(peer, message.id)) return
-  if (!onScreen() || !(await isWindowFocused())) return
-  if (await androidNotifications.appCovered().catch(() => true)) return
-  if (!onScreen() || !(await isWindowFocused())) return
-  const assigned = assignedId(message, group ? peer : me)
-  void tellRead(peer, { id: (group && assigned) || parsed.stanzaId, ...(assigned && { stanzaId: assigned }) })
-}
-
 async function answerAndNotify(
   message: ChatMessage,
   parsed: ParsedMessage,
@@ -121,7 +105,6 @@ async function answerAndNotify(
   const { mine, body, mediaKind, fileName, omemoError, authenticatedSender = '', senderDevice, ts } = message
   if (!mine && parsed.wantsReceipt && parsed.stanzaId && !group)
     void sendDeliveryReceipt(parsed.fullFrom || peer, parsed.stanzaId)
-  if (!mine) await tellDisplayed(message, parsed, peer, group)
   const secret = isSignalModeMessage(message)
   const content = encryption.isRefusedWriting(authenticatedSender, senderDevice, ts)
     ? { body: FROM_REFUSED }
