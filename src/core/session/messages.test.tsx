@@ -191,9 +191,10 @@ test.each(['taken back', 'deleted here'])('a text that was %s stands in no answe
   expect([find('m2')?.replyToBody, find('m3')?.replyToBody]).toEqual(['Сообщение удалено', 'Спасибо'])
 })
 
-test('a deleted text does not return with a copy that opens', () => {
+test('a deleted text does not return with a copy that opens, nor with an edit that waited', () => {
   session().addMessage(theirs({ body: '🔒', omemoError: true }))
   session().markMessageRetracted(olga, find('m1')!)
+  session().applyMessageCorrection(olga, find('m1')!, 'Тайна', 'e1')
   session().prependMessages(olga, [theirs({ body: 'Тайна', encrypted: true, authenticatedSender: olga })])
   expect(find('m1')).toMatchObject({ retracted: true, body: 'Сообщение удалено' })
   expect(preview()).toBe('🗑 Сообщение удалено')

@@ -156,7 +156,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
     applyMessageCorrection(peer, target, body, editId, editedAt) {
       const chat = conversation(peer)
       const message = chat && findSameIdentity(chat.list, target)
-      if (!message) return
+      if (!message || message.retracted) return // another own device took it back while this edit waited
       const corrected: ChatMessage = { ...message, body, edited: true, editedAt, cabinInvite: undefined }
       if (editId) corrected.takenEdits = withChange(message, editId)
       chat.store(replaceMessage(chat.list, message, corrected))
