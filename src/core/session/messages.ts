@@ -23,7 +23,7 @@ import { forgetReaders, withKnownReaders } from '@/core/session/readers'
 import { asItself, findQuoted, takenEdits } from '@/core/session/sameMessage'
 import type { GetSession, MessageOperations, SetSession } from '@/core/session/sessionState'
 import { noteWritten } from '@/core/session/noteWritten'
-import { readAndEmpty, storeTexts } from '@/core/session/unread'
+import { keepMark, readAndEmpty, storeTexts } from '@/core/session/unread'
 
 const DELETED = 'Сообщение удалено'
 
@@ -184,6 +184,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       if (gone.length === 0) return
       const left = withoutQuotes(list, asked).filter((message) => !asked.has(message))
       rememberDeleted(account, peer, gone, { left })
+      keepMark(bareJid(peer), list, left)
       chat.store(left)
       if (left.length === 0) get().touchContact(peer, '', serverNow())
     },

@@ -23,6 +23,10 @@ const his = (n: number, fields: Partial<ChatMessage> = {}): ChatMessage => ({
   ...fields,
 })
 const hers = (n: number, id = makeId('m')) => his(n, { id, from: anna, to: boris, mine: true, stanzaIds: undefined })
+const readAndDelete = (...messages: ChatMessage[]) => {
+  session().markRead(boris)
+  session().deleteMessagesLocal(boris, messages)
+}
 const come = (...messages: ChatMessage[]) => session().prependMessages(boris, messages)
 
 /** What the list tells after the program started anew. */
@@ -84,6 +88,8 @@ test('a clock that is days behind hides nothing', () => {
 test.each([
   ['removed', () => session().removeChatLocal(boris)],
   ['cleared', () => session().clearChat(boris)],
+  ['read, and its last text deleted', () => readAndDelete(his(107))],
+  ['read, and all its texts deleted', () => readAndDelete(his(100), his(107))],
 ])('a text that was on its way when its chat was %s is news, also by the server’s time', (_, empty) => {
   come(his(100), his(107))
   empty()

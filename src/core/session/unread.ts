@@ -179,8 +179,25 @@ const ON_ITS_WAY_MS = 60_000
  */
 export function readAndEmpty(set: SetSession, get: GetSession, peer: string): void {
   readAll(set, get, peer)
+  markBefore(peer)
+}
+
+function markBefore(peer: string): void {
   const { readUpToTs } = prefs().get(peer)
   if (readUpToTs) prefs().patch(peer, { readUpToTs: readUpToTs - ON_ITS_WAY_MS })
+}
+
+/**
+ * Of a chat's texts only these stay. Where the last one that was read goes, the one before it bears the mark: a time alone
+ * would hide what was on its way.
+ */
+export function keepMark(peer: string, list: readonly ChatMessage[], left: readonly ChatMessage[]): void {
+  const { readUpToId, readUpToTs } = prefs().get(peer)
+  const read = textNamed(list, readUpToId, readUpToTs)
+  if (!read || left.some((message) => compareMessages(message, read) === 0)) return
+  const before = left.findLast((message) => isTheirs(message) && compareMessages(message, read) < 0)
+  if (before) prefs().patch(peer, { readUpToId: nameOf(before), readUpToTs: before.ts })
+  else markBefore(peer)
 }
 
 /** The user has read so far on another device. False when it isn't known which text that is. */

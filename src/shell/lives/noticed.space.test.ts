@@ -9,6 +9,9 @@ import type { Person } from '@/xmpp/testing/people'
 /*
  * The list of chats tells the truth: at each chat stands how many texts and missed calls came since its reader had it
  * before his eyes on any of his devices, and the last words that were said there.
+ *
+ * `testing/life.ts` tells how steps are drawn and how a story is lived again, `loadParts` in `testing/device.ts` what a
+ * device can do.
  */
 
 /** Instead of the time at which a call was seen: its device may have forgotten that. */
@@ -71,6 +74,14 @@ async function begin(): Promise<Life> {
     device.does(({ useSession }) => useSession.getState().setActive(null))
     open.delete(device)
   }
+
+  /** To pick one: a story calls it by its number. */
+  const newestOf = (device: TestDevice, chat: string, which: (message: ChatMessage) => boolean) =>
+    family
+      .shown(device, chat)
+      .filter((message) => !message.callEvent && !message.retracted && which(message))
+      .slice(-4)
+      .map((each) => ({ ...each, toString: () => /\d+/.exec(each.body)![0] }))
 
   function empty(device: TestDevice, chat: string): void {
     for (const id of said.get(chat) ?? []) missing.get(device)!.add(id)
@@ -176,14 +187,20 @@ async function begin(): Promise<Life> {
           await pass(3000)
         },
       },
+      deletes: {
+        often: 3,
+        does: async (device, { pick }) => {
+          const chat = pick(family.chatsOf(device))
+          const message = pick(newestOf(device, chat, ({ omemoError }) => !omemoError))
+          await openChat(device, chat)
+          device.does(({ deleteMessagesForMe }) => deleteMessagesForMe(family.jidOf(device, chat), [message]))
+        },
+      },
       'deletes for all': {
         often: 2,
         does: (device, { pick }) => {
           const chat = pick(family.chatsOf(device))
-          const own = family
-            .shown(device, chat)
-            .filter(({ mine, callEvent, retracted }) => mine && !callEvent && !retracted)
-          const message = pick(own.slice(-4).map((each) => ({ ...each, toString: () => /\d+/.exec(each.body)![0] })))
+          const message = pick(newestOf(device, chat, ({ mine }) => mine))
           device.does(({ dropQueuedText, deleteMessagesForMe, retractMessages }) => {
             const erase = dropQueuedText(message.id) === 'queued' ? deleteMessagesForMe : retractMessages
             erase(family.jidOf(device, chat), [message])
