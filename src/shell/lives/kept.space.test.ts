@@ -190,7 +190,9 @@ async function begin(): Promise<Life> {
       edits: {
         often: 5,
         does: (device, choice) => {
-          const { text, jid } = pickText(device, choice, (one) => isOwn(device, one))
+          const changes = device.does(({ useTextOutbox }) => useTextOutbox.getState().changes)
+          const isLeaving = ({ id }: Text) => changes[id]?.change.kind === 'retract' // the program refuses to edit it
+          const { text, jid } = pickText(device, choice, (one) => isOwn(device, one) && !isLeaving(one))
           const words = `${text.versions[0]} Нет, позже ${choice.number()}!`
           device.does(({ correctMessage }) => correctMessage(jid, text.id, words))
           text.versions.push(words)

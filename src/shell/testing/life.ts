@@ -13,7 +13,7 @@ import * as wholePrograms from '@/shell/testing/simulation'
 
 /** What the step picks becomes part of its line, and is picked again when the story is told once more. */
 export interface Choice {
-  /** One of them, by its `toString`. Where there is none, the step ends, and never was. */
+  /** One of them, by its `toString`. Where there is none, the step ends, and never was: pick before you do anything. */
   pick: <T>(list: readonly T[]) => T
   /** A number that nothing else has. */
   number: () => number
