@@ -5,7 +5,7 @@ import { conversationKey } from '@/core/jid'
 import { toastRoot } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
-import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { AT_ONCE, type OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { createTextOutbox, type TextOutbox } from '@/xmpp/outbox/textOutbox'
 
 const me = 'me@a.test'
@@ -37,7 +37,7 @@ const before = useSession.getState()
 
 /** An own message that still waits in the queue. */
 function queue(id: string, wireAttempted: boolean): void {
-  const item: OutboxItem = { id, to: peer, body: id, ts: 1, attempts: 0, nextAt: 0, wireAttempted }
+  const item: OutboxItem = { id, to: peer, body: id, ts: 1, state: AT_ONCE, attempts: 0, wireAttempted }
   outbox.enqueue(item)
 }
 

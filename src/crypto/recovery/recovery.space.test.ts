@@ -5,6 +5,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { DEVICE_LIST_NODE, deviceListElement } from '@/crypto/manager/pepNodes'
 import { openTestDevice, prepareTestDevices, type TestDevice, twoTestDevices } from '@/crypto/testing/device'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { AT_ONCE } from '@/xmpp/outbox/outboxItems'
 import { makePeople } from '@/xmpp/testing/people'
 
 prepareTestDevices()
@@ -65,7 +66,7 @@ test('an edit and a deletion that did not open are made once more', async () => 
     const text = { ...said, id: change.targetId, body: 'Старые слова' }
     here.useSession.getState().addMessage({ ...text, mine: true, receipt: 'sent' })
     there.useSession.getState().addMessage({ ...text, mine: false, authenticatedSender: anna })
-    here.applyOwnChange({ id, to: boris, body: '', change, ts: said.ts, attempts: 0, nextAt: 0 })
+    here.applyOwnChange({ id, to: boris, body: '', change, ts: said.ts, state: AT_ONCE, attempts: 0 })
     there.useSession.getState().addMessage({ ...said, id, body: '🔒', mine: false, omemoError: true })
     expect(await there.requestMessageRecovery(anna, id)).toBe(true)
   }

@@ -5,6 +5,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { button, mount } from '@/look/testing/mount'
 import { LogoutButton } from '@/settings/sections/LogoutButton'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
+import { AT_ONCE } from '@/xmpp/outbox/outboxItems'
 
 const QUESTION = 'Выйти из аккаунта?'
 const IN_BROWSER = `${QUESTION} Вы выйдете и в других вкладках.`
@@ -36,7 +37,14 @@ test.each([
   vi.stubGlobal('__WEB_SHELL__', isWeb)
   useSession.setState({ jid: 'anna@kavinta.test/1', conn: 'reconnecting' })
   for (let n = 0; n < count; n++)
-    getTextOutbox().enqueue({ id: `m${n}`, to: 'boris@kavinta.test', body: 'Привет', ts: n, attempts: 0, nextAt: 0 })
+    getTextOutbox().enqueue({
+      id: `m${n}`,
+      to: 'boris@kavinta.test',
+      body: 'Привет',
+      ts: n,
+      state: AT_ONCE,
+      attempts: 0,
+    })
   const close = mount(<LogoutButton />)
   await act(async () => button('Выйти')!.click())
   await vi.waitFor(() => expect(useConfirmDialog.getState()?.message).toBe(question))

@@ -7,6 +7,7 @@ import { transmitChange } from '@/xmpp/actions/transmitChange'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { NoReadersYet } from '@/xmpp/outbox/outboxErrors'
+import { AT_ONCE } from '@/xmpp/outbox/outboxItems'
 import { encryption } from '@/xmpp/ports'
 import { plug } from '@/xmpp/testing/plug'
 
@@ -32,7 +33,7 @@ test.each<[string, Partial<ChatMessage>, hasNoDevices: boolean, outcome: unknown
   const text: ChatMessage = { id: 'm1', from: anna, to: boris, body: 'Привет', ts: 1, mine: true, encrypted: false }
   useSession.getState().addMessage({ ...text, receipt: 'sent', ...sent })
   const change = { kind: 'retract', targetId: 'm1' } as const
-  const item = { id: 'rt1', to: boris, body: '', change, ts: 2, attempts: 0, nextAt: 0 }
+  const item = { id: 'rt1', to: boris, body: '', change, ts: 2, state: AT_ONCE, attempts: 0 }
   const failure = await transmitChange(item, () => Promise.resolve(true)).catch((error: unknown) => error)
   expect(failure).toEqual(outcome)
   expect(toastRoot().textContent).toContain(outcome ? '' : 'ушло без шифрования')

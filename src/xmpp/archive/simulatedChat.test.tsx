@@ -10,6 +10,7 @@ import { tries } from '@/core/testing/tries'
 import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
 import { ensureChatHistoryLoaded, loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { AT_ONCE } from '@/xmpp/outbox/outboxItems'
 import { encryption } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { ownMessageRecord } from '@/xmpp/sending/ownMessages'
@@ -120,7 +121,7 @@ async function live(day: Day, seed: number): Promise<string[]> {
   }
   const write = () => {
     const id = `own${++count}`
-    const item = { id, to: boris, body: id, ts: timeOfNew(boris), attempts: 0, nextAt: 0 }
+    const item = { id, to: boris, body: id, ts: timeOfNew(boris), state: AT_ONCE, attempts: 0 }
     session().addMessage(ownMessageRecord(anna, item, 'sending'))
     waiting.push(id)
   }

@@ -9,6 +9,7 @@ import { ensureChatHistoryLoaded, loadOlderChatHistory } from '@/xmpp/archive/ch
 import { expectRoomHistory, readMissedRoomMessages } from '@/xmpp/archive/roomCatchUp'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
+import { AT_ONCE } from '@/xmpp/outbox/outboxItems'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { mucHistorySinceIso } from '@/xmpp/rooms/joinRoom'
 import { ownMessageRecord } from '@/xmpp/sending/ownMessages'
@@ -65,7 +66,7 @@ async function live(skew: number, seed: number): Promise<string[]> {
   }
   const write = () => {
     const id = `own${++count}`
-    const item = { id, to: room, body: id, ts: timeOfNew(room), attempts: 0, nextAt: 0 }
+    const item = { id, to: room, body: id, ts: timeOfNew(room), state: AT_ONCE, attempts: 0 }
     session().addMessage(ownMessageRecord(anna, item, 'sending'))
     waiting.push(id)
   }

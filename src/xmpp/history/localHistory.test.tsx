@@ -200,8 +200,8 @@ test('a backup brings back neither what its author took back since, nor the word
     to: olga,
     body: '',
     ts: 5,
+    state: { is: 'due', at: 0 },
     attempts: 0,
-    nextAt: 0,
     change: { kind: 'retract', targetId: 'c' },
   })
   session().clearChat(olga)

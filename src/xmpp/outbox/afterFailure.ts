@@ -11,7 +11,7 @@ import {
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
 } from '@/xmpp/outbox/outboxErrors'
-import { type Hold, noteFailure, noteWait, type OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { MAX_ATTEMPTS, type OutboxItem, type OutboxState, retryDelayMs, tryAt } from '@/xmpp/outbox/outboxItems'
 
 /** What else counts when an attempt has failed. */
 export interface Circumstances {
@@ -33,13 +33,14 @@ export interface Outcome {
 /** The message may have arrived: the attempt counts although the connection is lost. */
 const wasWritten = (error: unknown) => error instanceof DeliveryUnconfirmed || error instanceof DeliveryRefused
 
-function holdAfter(error: unknown): Hold | undefined {
-  if (error instanceof NoReadersYet) return { for: 'reader' }
-  if (error instanceof ReaderAway) return { for: 'reader', away: true }
-  if (error instanceof KeysNotLoaded) return { for: 'keys' }
-  if (error instanceof TextOmemoTrustRequired) return { for: 'trust' }
-  if (error instanceof ServerFull) return { for: 'serverDisk' }
-  return error instanceof KeysNotSaved ? { for: 'disk' } : undefined
+/** What the message waits for, however long; nothing when the failure counts. `at`: its next try. */
+function waitAfter(error: unknown, at: number): OutboxState | undefined {
+  if (error instanceof TextOmemoTrustRequired) return { is: 'parked', for: 'trust' }
+  if (error instanceof ReaderAway) return { is: 'parked', for: 'reader' }
+  if (error instanceof NoReadersYet) return { is: 'due', at, for: 'reader' }
+  if (error instanceof KeysNotLoaded) return { is: 'due', at, for: 'keys' }
+  if (error instanceof ServerFull) return { is: 'due', at, for: 'serverDisk' }
+  return error instanceof KeysNotSaved ? { is: 'due', at, for: 'disk' } : undefined
 }
 
 /**
@@ -49,23 +50,21 @@ function holdAfter(error: unknown): Hold | undefined {
 export function afterFailure(before: OutboxItem, failure: unknown, circumstances: Circumstances): Outcome {
   const { online, hasNews, wasFound, now, rand } = circumstances
   const error = failure instanceof Error ? failure.message : String(failure)
-  const item = { ...before, omemoBlocked: failure instanceof TextOmemoUnavailable, held: holdAfter(failure) }
+  const item = { ...before, error, omemoBlocked: failure instanceof TextOmemoUnavailable }
+  const waits = (before.waits ?? 0) + 1
+  const state = waitAfter(failure, hasNews ? now : now + retryDelayMs(waits, rand))
 
-  if (failure instanceof KeysElsewhere && wasFound) return { item: { ...before, nextAt: Infinity } } // the other tab has it
-  if (failure instanceof TextOmemoTrustRequired || failure instanceof ReaderAway)
-    return hasNews
-      ? { item: { ...item, held: undefined, nextAt: now } }
-      : { item: { ...item, error }, tells: 'onTrustPending' }
-  if (failure instanceof ConnectionChanged || (!online && !wasWritten(failure)))
-    return { item: { ...item, held: before.held, nextAt: now, error } } // what it waits for hasn't changed
-  if (item.held) {
-    const waiting = noteWait(item, error, now, rand)
-    return { item: hasNews ? { ...waiting, nextAt: now } : waiting, tells: 'onRetryLater' }
-  }
-  if (failure instanceof DeliveryRefused || failure instanceof KeysElsewhere)
-    return { item: { ...item, error, failed: true, nextAt: Infinity }, tells: 'onFailed' }
-  const noted = noteFailure(item, error, now, rand)
-  if (noted.failed) return { item: noted, tells: 'onFailed' }
-  // The next connection starts with this message, without a pause.
-  return { item: failure instanceof DeliveryUnconfirmed ? { ...noted, nextAt: now } : noted, tells: 'onRetryLater' }
+  if (failure instanceof KeysElsewhere && wasFound) return { item: tryAt(before, Infinity) } // the other tab has it
+  if (state?.is === 'parked')
+    return hasNews ? { item: tryAt({ ...item, state }, now) } : { item: { ...item, state }, tells: 'onTrustPending' }
+  // What it waits for hasn't changed.
+  if (failure instanceof ConnectionChanged || (!online && !wasWritten(failure))) return { item: tryAt(item, now) }
+  if (state) return { item: { ...item, waits, state }, tells: 'onRetryLater' }
+  const isRefused = failure instanceof DeliveryRefused || failure instanceof KeysElsewhere
+  const attempts = item.attempts + (isRefused ? 0 : 1)
+  if (isRefused || attempts >= MAX_ATTEMPTS)
+    return { item: { ...item, attempts, state: { is: 'failed' } }, tells: 'onFailed' }
+  // The next connection starts with an unconfirmed message, without a pause.
+  const at = failure instanceof DeliveryUnconfirmed ? now : now + retryDelayMs(attempts, rand)
+  return { item: { ...item, attempts, state: { is: 'due', at } }, tells: 'onRetryLater' }
 }

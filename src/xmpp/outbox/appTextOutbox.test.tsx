@@ -33,5 +33,5 @@ test('a text that failed and was edited since goes again itself', async () => {
   setOnline(`${anna}/1`)
   correctMessage(boris, 'm2', 'Привет')
   await retryChatMessage('m2', boris)
-  expect(outbox.items()).toMatchObject([{ id: 'm2', failed: false }, { change: { body: 'Привет' } }])
+  expect(outbox.items()).toMatchObject([{ id: 'm2', state: { is: 'due' } }, { change: { body: 'Привет' } }])
 })

@@ -94,19 +94,20 @@ function create(): TextOutbox {
         return
       }
       const own = findOwnMessage(item.id)
+      const receipt = item.state.is === 'failed' ? 'failed' : 'sending'
       if (own?.omemoError) {
         // It was sent, but the program died before saving the key to the archived copy. The queue still has its text.
         const { ts: _, ...words } = ownMessageRecord(account, item, 'sent')
         session().patchOwnMessage(item.id, { ...words, ...reached(item), omemoError: undefined })
       } else if (own) {
         // The local history took it for lost: only the database knew that it is queued.
-        if (own.receipt === 'failed' && !item.failed)
-          session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
+        if (own.receipt === 'failed' && receipt === 'sending')
+          session().patchOwnMessage(item.id, { receipt, sendError: item.error })
         return
       }
       // The bookmarks load later: without this, the room would be listed as a person.
       if (isRoomJid(item.to) && !contactOf(item.to)) ensureContact(item.to, { kind: 'group' })
-      session().addMessage(ownMessageRecord(account, item, item.failed ? 'failed' : 'sending', item.error))
+      session().addMessage(ownMessageRecord(account, item, receipt, item.error))
     },
     onGone(item, left) {
       if (isQueuedChange(item)) return left ? applyOwnChange(item) : undefined

@@ -10,12 +10,21 @@ export interface ReplyTarget {
   from: string
 }
 
-/** What a queued message waits for, however long, without counting failures. */
-export interface Hold {
-  for: 'trust' | 'reader' | 'keys' | 'disk' | 'serverDisk'
-  /** The reader was away, and nobody keeps it for him: it goes again when he is seen. */
-  away?: true
-}
+/** What a queued message does now. `for`: what it waits for, however long, without counting failures. */
+export type OutboxState =
+  /** It is tried at that time by `steadyNow()`; at infinity another tab is to send it. */
+  | { is: 'due'; at: number; for?: 'reader' | 'keys' | 'disk' | 'serverDisk' }
+  /**
+   * Not tried until the user decides about the recipient's devices, or a reader is seen for whom nobody keeps it. It holds
+   * up no other, since the program's own messages need no decision.
+   */
+  | { is: 'parked'; for: 'trust' | 'reader' }
+  /** Only the user has it tried again. */
+  | { is: 'failed'; for?: undefined }
+
+export type Lack = NonNullable<OutboxState['for']>
+
+export const AT_ONCE = { is: 'due', at: 0 } as const
 
 /** What happens to a message that was sent before. An own one is named by its id, and others as everybody knows them. */
 export type MessageChange =
@@ -35,14 +44,11 @@ export interface OutboxItem {
   change?: MessageChange
   ts: number
   replyTo?: ReplyTarget
+  state: OutboxState
   /** Failed attempts counted so far. */
   attempts: number
-  /** By `steadyNow()`; infinity once the item has failed, or while another tab is to send it. */
-  nextAt: number
-  failed?: boolean
   /** The last failure was one of encryption. */
   omemoBlocked?: boolean
-  held?: Hold
   /** Attempts that found that it must still wait. They only lengthen the pauses. */
   waits?: number
   /** The message was about to be written to the connection at least once; absent after a manual retry. */
@@ -52,7 +58,7 @@ export interface OutboxItem {
   error?: string
 }
 
-export type OutboxPhase = 'inflight' | 'failed' | 'retrying' | 'waiting' | Hold['for']
+export type OutboxPhase = 'inflight' | 'failed' | 'retrying' | 'waiting' | Lack
 
 export const OUTBOX_BODY_LIMIT = 60_000
 export const OUTBOX_ITEM_LIMIT = 500
@@ -70,37 +76,13 @@ export function retryDelayMs(attempts: number, rand: number): number {
   return Math.round(Math.min(RETRY_CAP_MS, RETRY_BASE_MS * 2 ** (n - 1)) * (0.7 + rand * 0.6))
 }
 
-export function noteFailure(item: OutboxItem, error: string, now: number, rand: number): OutboxItem {
-  const attempts = item.attempts + 1
-  const failed = attempts >= MAX_ATTEMPTS
-  return { ...item, attempts, error, failed, nextAt: failed ? Infinity : now + retryDelayMs(attempts, rand) }
-}
-
-/** Plans the next look after a growing pause, without a limit. */
-export function noteWait(item: OutboxItem, error: string, now: number, rand: number): OutboxItem {
-  const waits = (item.waits ?? 0) + 1
-  return { ...item, waits, error, nextAt: now + retryDelayMs(waits, rand) }
-}
-
 /** The item as for its first attempt. */
-export function resetItem(item: OutboxItem, now: number): OutboxItem {
-  return {
-    ...item,
-    attempts: 0,
-    failed: false,
-    omemoBlocked: false,
-    held: undefined,
-    waits: undefined,
-    error: undefined,
-    nextAt: now,
-  }
+export function resetItem(item: OutboxItem): OutboxItem {
+  return { ...item, state: AT_ONCE, attempts: 0, omemoBlocked: false, waits: undefined, error: undefined }
 }
 
-/**
- * Whether the message waits for the user's decision about the recipient's devices, or for somebody to come back. Until
- * then it isn't tried, and holds up no other, since the program's own messages need no decision.
- */
-export const isParked = ({ held }: OutboxItem): boolean => held?.away === true || held?.for === 'trust'
+export const isParked = ({ state }: OutboxItem): boolean => state.is === 'parked'
+export const isReaderAway = (state: OutboxState): boolean => state.is === 'parked' && state.for === 'reader'
 
 /**
  * Whether only confirmed devices may get the message: so it is for what people write, not for the program's own
@@ -109,7 +91,14 @@ export const isParked = ({ held }: OutboxItem): boolean => held?.away === true |
 export const needsConfirmedReaders = ({ id, to, body, change }: OutboxItem, account: string): boolean =>
   !change && !sameBareJid(to, account) && !isHiddenProtocolBody(body, { id })
 
-export const unpark = (item: OutboxItem, now: number): OutboxItem => ({ ...item, held: undefined, nextAt: now })
+/** Has the message tried at that time, also a parked one. */
+export const tryAt = (item: OutboxItem, at: number): OutboxItem => ({
+  ...item,
+  state: item.state.is === 'due' ? { ...item.state, at } : { is: 'due', at },
+})
+
+/** When this tab tries the message; infinity: not by itself. */
+export const dueAt = ({ state }: OutboxItem): number => (state.is === 'due' ? state.at : Infinity)
 
 /** What goes one after the other: the texts of a chat, or the changes of one message. */
 export const laneOf = ({ to, change }: OutboxItem): string => (change ? `${to} ${change.targetId}` : to)
@@ -123,7 +112,7 @@ export function nextItems(items: readonly OutboxItem[]): OutboxItem[] {
   const queued = new Set(items.map(({ id }) => id))
   const lanes = new Set<string>()
   return items
-    .filter((item) => !isParked(item) && item.nextAt < Infinity && !(item.change && queued.has(item.change.targetId)))
+    .filter((item) => dueAt(item) < Infinity && !(item.change && queued.has(item.change.targetId)))
     .toSorted((a, b) => a.ts - b.ts)
     .filter((item) => !lanes.has(laneOf(item)) && lanes.add(laneOf(item)))
 }
@@ -151,31 +140,40 @@ export function upsertItem(items: readonly OutboxItem[], item: OutboxItem): Outb
     : [...items, item]
 }
 
-export function outboxPhase(item: OutboxItem, inflight: boolean, online: boolean): OutboxPhase {
+export function outboxPhase({ state, attempts }: OutboxItem, inflight: boolean, online: boolean): OutboxPhase {
   // Shown also during an attempt, which mostly changes nothing.
-  if (item.held && (online || isParked(item))) return item.held.for
+  if (state.for && (online || state.is === 'parked')) return state.for
   if (inflight) return 'inflight'
-  if (item.failed) return 'failed'
-  return online && item.attempts > 0 ? 'retrying' : 'waiting'
+  if (state.is === 'failed') return 'failed'
+  return online && attempts > 0 ? 'retrying' : 'waiting'
 }
 
 export const outboxKey = (account: string): string => `tremzor.textOutbox.${bareJid(account)}`
 const numberKey = (account: string) => `tremzor.textOutboxNumber.${bareJid(account)}`
 
-/** How earlier versions stored what a message waits for. */
-interface EarlierItem extends OutboxItem {
-  held?: Hold & { member?: string }
+/** The stored form, which other tabs and earlier versions read and write, too. */
+export interface StoredItem extends Omit<OutboxItem, 'state'> {
+  state?: undefined
+  nextAt: 0
+  failed?: boolean
+  held?: { for: Lack; away?: boolean; member?: string }
+  /** Only earlier versions wrote these. In a group messages waited for one member's new device. */
   awaitingTrust?: boolean
-  waitsFor?: Hold['for']
-  /** In a group messages waited for one member's new device. */
+  waitsFor?: Lack
   member?: string
 }
 
-function loadHold({ held, awaitingTrust, waitsFor, member = held?.member }: EarlierItem): Hold | undefined {
-  if (member) return undefined
-  if (waitsFor) return { for: waitsFor }
-  if (awaitingTrust === undefined) return held
-  return awaitingTrust ? { for: 'trust' } : undefined
+export const storedItem = (item: OutboxItem): StoredItem => ({
+  ...item,
+  state: undefined,
+  nextAt: 0,
+  failed: item.state.is === 'failed' || undefined,
+  held: item.state.for && { for: item.state.for, away: isReaderAway(item.state) || undefined },
+})
+
+function loadWait(lack: Lack | undefined, isAway = false): OutboxState {
+  if (lack === 'trust' || (lack === 'reader' && isAway)) return { is: 'parked', for: lack }
+  return lack ? { ...AT_ONCE, for: lack } : AT_ONCE
 }
 
 function isChange(value: unknown): boolean {
@@ -188,13 +186,14 @@ function isChange(value: unknown): boolean {
 
 function loadItem(entry: unknown): OutboxItem[] {
   if (!entry || typeof entry !== 'object') return []
-  const { awaitingTrust: _, waitsFor: __, member: ___, held: ____, ...item } = entry as EarlierItem
+  const { nextAt: _, failed, held, awaitingTrust, waitsFor, member = held?.member, ...item } = entry as StoredItem
   if (typeof item.id !== 'string' || typeof item.to !== 'string' || typeof item.body !== 'string') return []
   if (typeof item.ts !== 'number' || (item.change !== undefined && !isChange(item.change))) return []
   const attempts = typeof item.attempts === 'number' ? item.attempts : 0
   const error = typeof item.error === 'string' ? item.error : undefined // it is shown
-  const held = loadHold(entry as EarlierItem)
-  return [{ ...item, attempts, error, ...(held && { held }), nextAt: item.failed ? Infinity : 0 }]
+  const lack = waitsFor ?? (awaitingTrust === undefined ? held?.for : awaitingTrust ? 'trust' : undefined)
+  const state = failed ? { is: 'failed' as const } : loadWait(member ? undefined : lack, held?.away)
+  return [{ ...item, attempts, error, state }]
 }
 
 /** After a restart every item that hasn't failed is due at once. */
@@ -219,13 +218,15 @@ export function readNumber(storage: Storage | null, account: string): number {
 
 const byId = (items: readonly OutboxItem[]) => new Map(items.map((item) => [item.id, item]))
 
-/** Whether both are stored as the same. */
-function isAlike(item: OutboxItem, other: OutboxItem | undefined): boolean {
-  if (item === other || !other) return item === other
-  const fields = Object.keys({ ...item, ...other }) as (keyof OutboxItem)[]
-  const isSame = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
-  return fields.every((field) => field === 'nextAt' || isSame(item[field], other[field]))
+/** What other tabs must know of a change: not when this one tries the item. */
+function changes(before: OutboxItem | undefined, after: OutboxItem): Partial<OutboxItem> {
+  const timeless = (item?: OutboxItem) => (item?.state.is === 'due' ? tryAt(item, 0) : item)
+  return changedFields(timeless(before), timeless(after))
 }
+
+/** Whether both are stored as the same. */
+const isAlike = (item: OutboxItem, other: OutboxItem | undefined): boolean =>
+  item === other || Object.keys(changes(other, item)).length === 0
 
 export const isSameQueue = (items: readonly OutboxItem[], others: readonly OutboxItem[]): boolean =>
   items.length === others.length && items.every((item, place) => isAlike(item, others[place]))
@@ -245,14 +246,11 @@ export function mergeChanges(
     if (!own) return had.has(item.id) ? [] : [item]
     const before = had.get(item.id)
     if (isAlike(own, before)) return [item]
-    const merged = { ...item, ...changedFields(before, own) }
+    const merged = { ...item, ...changes(before, own) }
     return [item.wireAttempted && merged.wireAttempted === false ? { ...merged, wireAttempted: true } : merged]
   }
   return [...stored.flatMap(merge), ...after.filter(({ id }) => !had.has(id) && !there.has(id))]
 }
-
-/** The stored form of a queue; due times mean nothing to the next run. */
-export const storedItems = (items: readonly OutboxItem[]): OutboxItem[] => items.map((item) => ({ ...item, nextAt: 0 }))
 
 /**
  * Answers whether the queue was stored. When storage refuses, the old queue and its number stay. An emptied queue keeps
@@ -265,7 +263,7 @@ export function saveOutbox(
   number: number,
 ): boolean {
   try {
-    if (items.length > 0) storage?.setItem(outboxKey(account), JSON.stringify(storedItems(items)))
+    if (items.length > 0) storage?.setItem(outboxKey(account), JSON.stringify(items.map(storedItem)))
     else storage?.removeItem(outboxKey(account))
     storage?.setItem(numberKey(account), String(number))
     return true

@@ -1,5 +1,5 @@
 import { observableStore } from '@/core/observableStore'
-import type { Hold, MessageChange, OutboxPhase } from '@/xmpp/outbox/outboxItems'
+import type { Lack, MessageChange, OutboxPhase } from '@/xmpp/outbox/outboxItems'
 
 /** A deletion or an edit that others don't know of yet. */
 export interface WaitingChange {
@@ -10,7 +10,7 @@ export interface WaitingChange {
   error?: string
 }
 
-export type StuckPhase = 'failed' | Exclude<Hold['for'], 'keys'>
+export type StuckPhase = 'failed' | Exclude<Lack, 'keys'>
 
 /**
  * A table by message ids. Whoever wrote a message chose its id: one like "constructor" must find nothing that every

@@ -11,7 +11,8 @@ import {
   outboxKey,
   readNumber,
   saveOutbox,
-  storedItems,
+  type StoredItem,
+  storedItem,
 } from '@/xmpp/outbox/outboxItems'
 
 /** The database for the second copy. */
@@ -24,10 +25,10 @@ export const browserDatabase = (): RecordDatabase | null =>
   typeof indexedDB === 'undefined' || !indexedDB ? null : { change: changeRecord }
 
 /** What the database holds. */
-interface QueueCopy {
+interface QueueCopy<Item = OutboxItem> {
   /** Increases with each change: the copy with the higher number is the newer. */
   number: number
-  items: OutboxItem[]
+  items: Item[]
   /** Ids of the last messages that were sent: local storage may still list them. */
   left: string[]
 }
@@ -73,7 +74,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
     return undefined
   }
 
-  const changeDatabase = (change: (copy: QueueCopy) => QueueCopy | undefined) =>
+  const changeDatabase = (change: (copy: QueueCopy) => QueueCopy<StoredItem> | undefined) =>
     usable
       ? withTimeout(
           usable.change(outboxKey(account), (stored) => change(parseCopy(stored))),
@@ -100,7 +101,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
       isDatabaseNewer = copy.number > numberAtStart
       if (isDatabaseNewer) return undefined
       inDatabase = inStorageStill()
-      return { number, items: storedItems(inDatabase), left: copy.left }
+      return { number, items: inDatabase.map(storedItem), left: copy.left }
     })
     // Meanwhile other tabs may have sent some, or the user dropped them.
     return isDatabaseNewer ? { stored: inDatabase, known: first } : { stored: inStorageStill(), known: inStorage }
@@ -122,7 +123,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
       const gone = [...new Set([...copy.left, ...left])].filter((id) => !queued.has(id))
       return {
         number: Math.max(savedNumber, copy.number),
-        items: storedItems(merged),
+        items: merged.map(storedItem),
         left: gone.slice(-OUTBOX_ITEM_LIMIT),
       }
     }).then(() => {

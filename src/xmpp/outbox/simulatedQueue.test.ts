@@ -11,7 +11,7 @@ import {
   ServerFull,
   TextOmemoTrustRequired,
 } from '@/xmpp/outbox/outboxErrors'
-import type { MessageChange, OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { AT_ONCE, type MessageChange, type OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { createTextOutbox, type TextOutbox } from '@/xmpp/outbox/textOutbox'
 
 /*
@@ -149,7 +149,7 @@ async function live(seed: number, tabCount: number): Promise<string[]> {
     writes: () => {
       const [tab, to, id] = [random.pick([holder, ...tabs]), random.pick(CHATS), `m${++count}`]
       texts.set(id, { to, words: id, writtenIn: tab })
-      tab.outbox.enqueue({ id, to, body: id, ts: Date.now(), attempts: 0, nextAt: 0, wireAttempted: false })
+      tab.outbox.enqueue({ id, to, body: id, ts: Date.now(), state: AT_ONCE, attempts: 0, wireAttempted: false })
       void tab.outbox.flush(to)
     },
     edits: withText((text, id) => {
@@ -220,7 +220,7 @@ async function live(seed: number, tabCount: number): Promise<string[]> {
   const { outbox } = holder
   for (let round = 0; round < 4; round++) {
     for (const chat of CHATS) outbox.noteSeen(chat)
-    for (const { id, failed } of outbox.items()) if (failed) outbox.retryNow(id)
+    for (const { id, state } of outbox.items()) if (state.is === 'failed') outbox.retryNow(id)
     outbox.resumeTrust()
     void outbox.flush()
     await vi.advanceTimersByTimeAsync(400_000)

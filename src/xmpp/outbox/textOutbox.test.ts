@@ -10,7 +10,7 @@ import {
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
 } from '@/xmpp/outbox/outboxErrors'
-import { MAX_ATTEMPTS, outboxKey, retryDelayMs, type OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { AT_ONCE, MAX_ATTEMPTS, outboxKey, retryDelayMs, type OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { createTextOutbox, type OutboxHooks, type TextOutbox } from '@/xmpp/outbox/textOutbox'
 
@@ -28,11 +28,14 @@ const text = (id: string, more: Partial<OutboxItem> = {}): OutboxItem => ({
   to: 'bob@a.test',
   body: id,
   ts: Number(id.replace(/\D/g, '')) || 0,
+  state: AT_ONCE,
   attempts: 0,
-  nextAt: 0,
   wireAttempted: false,
   ...more,
 })
+
+/** The same as it is stored. */
+const stored = (id: string, more: object = {}) => ({ ...text(id), state: undefined, nextAt: 0, ...more })
 
 const state = { account: 'ann@a.test', online: true }
 let storage: Storage
@@ -212,7 +215,7 @@ test('a dropped line costs no attempt, an unconfirmed stanza does and stays firs
   expect(outbox.items()).toMatchObject([{ attempts: 0 }])
   state.online = true
   await outbox.flush()
-  expect(outbox.items()).toMatchObject([{ attempts: 1, nextAt: steadyNow() }])
+  expect(outbox.items()).toMatchObject([{ attempts: 1, state: { is: 'due', at: steadyNow() } }])
 })
 
 test('a text parked for trust goes out after the decision, also one that came meanwhile', async () => {
@@ -368,14 +371,27 @@ test('hundreds of deletions that wait for their group are not tried one by one',
 })
 
 test('what earlier versions stored about a wait is read', () => {
-  const stored = [
-    text('m1', { awaitingTrust: true } as object),
-    text('m2', { to: 'club@a.test', waitsFor: 'trust', member: 'vera@a.test' } as object),
-    text('m3', { to: 'carol@a.test', waitsFor: 'reader' } as object),
+  const queue = [
+    stored('m1', { awaitingTrust: true }),
+    stored('m2', { to: 'club@a.test', waitsFor: 'trust', member: 'vera@a.test' }),
+    stored('m3', { to: 'carol@a.test', waitsFor: 'reader' }),
+    stored('m4', { to: 'eve@a.test', held: { for: 'keys' }, failed: true }), // by two tabs
   ]
-  storage.setItem(outboxKey('ann@a.test'), JSON.stringify(stored))
+  storage.setItem(outboxKey('ann@a.test'), JSON.stringify(queue))
   start()
-  expect(useTextOutbox.getState().phase).toEqual({ m1: 'trust', m2: 'waiting', m3: 'reader' })
+  expect(useTextOutbox.getState().phase).toEqual({ m1: 'trust', m2: 'waiting', m3: 'reader', m4: 'failed' })
+})
+
+test('another tab with an earlier version finds the queue as it knows it', () => {
+  const queue = [
+    stored('m1', { held: { for: 'trust' }, omemoBlocked: true, error: 'Подтвердите' }),
+    stored('m2', { held: { for: 'reader', away: true } }),
+    stored('m3', { held: { for: 'reader' }, waits: 3, attempts: 2, wireAttempted: true }),
+    stored('m4', { failed: true, omemoBlocked: true, wentPlain: true }),
+  ]
+  storage.setItem(outboxKey('ann@a.test'), JSON.stringify(queue))
+  start().enqueue(text('m5'))
+  expect(JSON.parse(storage.getItem(outboxKey('ann@a.test'))!)).toEqual([...queue, stored('m5')])
 })
 
 test('a text waits for its first reader however long, and leaves with the first news of him', async () => {
@@ -450,7 +466,7 @@ test('an account sees only its own queue, and a late success empties the right o
 test('a restart sends what waited once the line is back', async () => {
   storage.setItem(
     outboxKey('ann@a.test'),
-    JSON.stringify([text('m1', { attempts: 2 }), text('m2', { failed: true }), { id: 5 }, null]),
+    JSON.stringify([stored('m1', { attempts: 2 }), stored('m2', { failed: true }), { id: 5 }, null]),
   )
   state.online = false
   const bubbles: string[] = []
@@ -460,7 +476,7 @@ test('a restart sends what waited once the line is back', async () => {
   changed()
   await vi.runAllTimersAsync()
   expect(sent).toEqual(['m1'])
-  expect(outbox.items()).toMatchObject([{ id: 'm2', failed: true }])
+  expect(outbox.items()).toMatchObject([{ id: 'm2', state: { is: 'failed' } }])
 })
 
 test('only a text that never reached the connection may go out in the clear, once', async () => {
@@ -601,18 +617,18 @@ test('a text that no disk took is still there when the keys come', async () => {
 
 /** What an earlier run left, and a database that answers when told to. */
 function killedRun([localNumber, storedNumber]: readonly [number, number]) {
-  storage.setItem(outboxKey('ann@a.test'), JSON.stringify([text('m1'), text('m2')]))
+  storage.setItem(outboxKey('ann@a.test'), JSON.stringify([stored('m1'), stored('m2')]))
   storage.setItem('tremzor.textOutboxNumber.ann@a.test', String(localNumber))
   let answer = () => {}
   const answered = new Promise<void>((resolve) => (answer = resolve))
-  let stored: unknown = { number: storedNumber, items: [text('m2'), text('m3')], left: ['m1'] }
+  let copy: unknown = { number: storedNumber, items: [stored('m2'), stored('m3')], left: ['m1'] }
   const database = {
     change: async (_key: string, change: (stored: unknown) => unknown) => {
       await answered
-      stored = change(stored) ?? stored
+      copy = change(copy) ?? copy
     },
   }
-  return { answer, database, stored: () => stored }
+  return { answer, database, stored: () => copy }
 }
 
 test.each([

@@ -6,8 +6,11 @@ import { StanzaTooLarge } from '@/xmpp/client/frameSize'
 import { afterFailure } from '@/xmpp/outbox/afterFailure'
 import { type Gone, keepTexts, type KeptTexts } from '@/xmpp/outbox/keptTexts'
 import {
+  AT_ONCE,
+  dueAt,
   isParked,
   isPlaintextCandidate,
+  isReaderAway,
   laneOf,
   loadOutbox,
   type MessageChange,
@@ -19,7 +22,7 @@ import {
   type OutboxPhase,
   outboxStorage,
   resetItem,
-  unpark,
+  tryAt,
   upsertItem,
   withNewest,
   type OutboxItem,
@@ -53,6 +56,11 @@ const MOST_REPEATS = 5
 const isStuck = (phase: OutboxPhase): phase is StuckPhase =>
   ['failed', 'trust', 'reader', 'disk', 'serverDisk'].includes(phase)
 const IDS: Record<MessageChange['kind'], string> = { retract: 'rt', edit: 'ed', reactions: 'rx' }
+
+function changeItem(to: string, change: MessageChange, ts: number, at = 0) {
+  const state = { is: 'due', at } as const
+  return { id: makeId(IDS[change.kind]), to, body: '', change, ts, state, attempts: 0, wireAttempted: false }
+}
 
 /**
  * To be called once, right before a message is written to the connection; answers whether it may be. `mayStillGo` tells
@@ -142,7 +150,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     const phaseOf = (item: OutboxItem) => {
       const phase = outboxPhase(item, underway.has(item.id), online)
       // It waits for the same as the one before it in its chat.
-      return phase === 'waiting' && online ? (first.get(laneOf(item))?.held?.for ?? phase) : phase
+      return phase === 'waiting' && online ? (first.get(laneOf(item))?.state.for ?? phase) : phase
     }
     const all = items().map((item) => [item, phaseOf(item)] as const)
     const phases = all.filter(([{ change }]) => !change)
@@ -211,17 +219,17 @@ export function createTextOutbox(hooks: OutboxHooks) {
   function mayBeWritten(item: OutboxItem, kept: KeptTexts): boolean {
     // Its readers are confirmed now, so older messages that waited for just that come first.
     if (needsConfirmedReaders(item, kept.account))
-      kept.replace(items().map((other) => (isParked(other) && other.to === item.to ? unpark(other, now()) : other)))
+      kept.replace(items().map((other) => (isParked(other) && other.to === item.to ? tryAt(other, now()) : other)))
     if (!nextItems(items()).some(({ id }) => id === item.id)) return false
-    kept.put({ ...kept.find(item.id)!, held: undefined, omemoBlocked: false, wireAttempted: true })
+    kept.put({ ...kept.find(item.id)!, state: AT_ONCE, omemoBlocked: false, wireAttempted: true })
     return true
   }
 
   /** Together: hundreds of deletions, each tried by itself, would keep a phone busy until their group is there. */
   function putOff(kept: KeptTexts): void {
-    const isDue = (item: OutboxItem) => item.nextAt <= now() && hooks.defer?.(item)
-    const nextAt = now() + DEFER_MS
-    kept.replace(kept.items().map((item) => (isDue(item) ? { ...item, nextAt } : item)))
+    const isDue = (item: OutboxItem) => dueAt(item) <= now() && hooks.defer?.(item)
+    const later = now() + DEFER_MS
+    kept.replace(kept.items().map((item) => (isDue(item) ? tryAt(item, later) : item)))
   }
 
   /** One attempt to send a message, from its encryption until the server has it. */
@@ -284,8 +292,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     const { item, tells } = afterFailure(before, error, circumstances)
     const isFirst = !items().some((other) => other.to === item.to && isParked(other))
     texts!.put(item)
-    if (before.held?.for === 'reader' && item.held?.for === 'trust' && isParked(item) && isFirst)
-      hooks.onReaderCame?.(item)
+    if (before.state.for === 'reader' && item.state.for === 'trust' && isFirst) hooks.onReaderCame?.(item)
     if (tells) hooks[tells]?.(item)
   }
 
@@ -303,7 +310,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
 
   /** Wakes messages that wait for a decision, a reader or another tab: all, or those to one peer. */
   const resumeTrust = (peer?: string) =>
-    resume((item) => !item.held?.away && (peer === undefined || sameBareJid(item.to, peer)))
+    resume((item) => !isReaderAway(item.state) && (peer === undefined || sameBareJid(item.to, peer)))
 
   function resume(isMeant: (item: OutboxItem) => boolean, pause = 0): void {
     const kept = current()
@@ -311,12 +318,11 @@ export function createTextOutbox(hooks: OutboxHooks) {
       const running = underway.get(item.id)
       if (running) running.hasNews = true
     }
-    const resumes = (item: OutboxItem) =>
-      (item.held || item.nextAt === Infinity) && !item.failed && !underway.has(item.id) && isMeant(item)
+    const isWaiting = ({ state }: OutboxItem) => state.for ?? (state.is === 'due' && state.at === Infinity)
+    const resumes = (item: OutboxItem) => isWaiting(item) && !underway.has(item.id) && isMeant(item)
     if (!items().some(resumes)) return
     const due = now() + pause
-    const wake = (item: OutboxItem) => (isParked(item) ? unpark(item, due) : { ...item, nextAt: due })
-    kept?.replace(items().map((item) => (resumes(item) ? wake(item) : item)))
+    kept?.replace(items().map((item) => (resumes(item) ? tryAt(item, due) : item)))
     publish()
     void flush()
   }
@@ -355,22 +361,17 @@ export function createTextOutbox(hooks: OutboxHooks) {
       const pushedOut = new Set(queued.slice(0, Math.max(0, queued.length - OUTBOX_ITEM_LIMIT)))
       kept.replace(next.filter((item) => !pushedOut.has(item)))
       publish()
-      for (const lost of pushedOut) hooks.onFailed?.({ ...lost, failed: true })
+      for (const lost of pushedOut) hooks.onFailed?.(lost)
     },
     /** Sends a deletion, an edit or reactions, now or with a later connection. Answers its id. */
     change(to: string, change: MessageChange, ts: number, pause = 0): string {
-      const id = makeId(IDS[change.kind])
-      const nextAt = pause && now() + pause
-      queueChanges([{ id, to, body: '', change, ts, attempts: 0, nextAt, wireAttempted: false }])
-      return id
+      const item = changeItem(to, change, ts, pause && now() + pause)
+      queueChanges([item])
+      return item.id
     },
     /** Deletes messages of one chat for everybody, however many, now or with a later connection. */
     retract(to: string, targetIds: readonly string[], ts: number): void {
-      const itemOf = (targetId: string) => {
-        const change = { kind: 'retract', targetId } as const
-        return { id: makeId(IDS.retract), to, body: '', change, ts, attempts: 0, nextAt: 0, wireAttempted: false }
-      }
-      queueChanges(targetIds.map(itemOf))
+      queueChanges(targetIds.map((targetId) => changeItem(to, { kind: 'retract', targetId }, ts)))
     },
     flush,
     has: (id: string): boolean => current()?.find(id) !== undefined,
@@ -383,7 +384,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
       const item = kept?.find(id)
       if (!kept || !item || underway.has(id)) return
       kept.claim(id)
-      kept.put(resetItem(item, now()))
+      kept.put(resetItem(item))
       publish()
     },
     resumeTrust,
@@ -397,7 +398,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     noteReturned: (returned: string): void => reactAgain(({ id }) => id === returned),
     /** The keys are loaded: wakes messages that wait for them. */
     resumeKeys(): void {
-      if (items().some(({ held }) => held?.for === 'keys')) resumeTrust()
+      if (items().some(({ state }) => state.for === 'keys')) resumeTrust()
     },
     /** This tab sends for the others from now on: takes in what they left, and tries all of it. */
     async takeOver(): Promise<void> {
@@ -428,7 +429,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
       if (!mine || mine !== texts || !item || !isPlaintextCandidate(item) || underway.has(id))
         throw new Error('Сообщение уже отправляется или больше не ждёт шифрования.')
       // Stored as failed: after a crash the user decides again.
-      const handedOver = { ...item, failed: true, held: undefined, nextAt: Infinity }
+      const handedOver = { ...item, state: { is: 'failed' } } as const
       underway.set(id, { hasNews: false, isWritten: false })
       mine.put(handedOver)
       publish()

@@ -1,5 +1,5 @@
 import { taskQueue } from '@/core/taskQueue'
-import { laneOf, type OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { dueAt, laneOf, type OutboxItem } from '@/xmpp/outbox/outboxItems'
 
 export interface TurnHooks {
   /** The account of the current queue. */
@@ -34,7 +34,7 @@ export function textTurns(hooks: TurnHooks) {
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const keyOf = (chat: string) => `${hooks.account()} ${chat}`
-  const due = () => hooks.next().filter(({ nextAt }) => nextAt <= hooks.now())
+  const due = () => hooks.next().filter((item) => dueAt(item) <= hooks.now())
   const mayBegin = (item: OutboxItem) =>
     !served.has(keyOf(laneOf(item))) && (!item.change || servedChanges.size < CHANGES_AT_ONCE)
 
@@ -58,7 +58,7 @@ export function textTurns(hooks: TurnHooks) {
     clearTimeout(timer)
     if (!hooks.online()) return
     const waiting = hooks.next().filter(mayBegin)
-    const next = Math.min(...waiting.map(({ nextAt }) => nextAt))
+    const next = Math.min(...waiting.map(dueAt))
     if (Number.isFinite(next)) timer = setTimeout(() => void begin(), Math.max(0, next - hooks.now()))
   }
 

@@ -10,6 +10,7 @@ import { leavesAgain } from '@/core/ports'
 import { CLOSED_HINTS } from '@/core/protocol/omemoElements'
 import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
 import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
+import { AT_ONCE } from '@/xmpp/outbox/outboxItems'
 import { createTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { androidNotifications, control, encryption, recovery } from '@/xmpp/ports'
 import { sealed } from '@/xmpp/testing/messaging'
@@ -325,7 +326,7 @@ describe('what another own device wrote while a text is on its way here', () => 
         ensureBubble: () => {},
       })
       const disconnect = leavesAgain.connect(outbox.leavesAgain)
-      outbox.enqueue({ id: 'here', to: boris, body: 'Отсюда', ts: 0, attempts: 0, nextAt: 0, wireAttempted: true })
+      outbox.enqueue({ id: 'here', to: boris, body: 'Отсюда', ts: 0, state: AT_ONCE, attempts: 0, wireAttempted: true })
       await handleChatMessage(writtenThere())
       return () => {
         disconnect()

@@ -9,7 +9,7 @@ import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
-import { isParked, OUTBOX_BODY_LIMIT, type OutboxItem, type ReplyTarget } from '@/xmpp/outbox/outboxItems'
+import { AT_ONCE, isParked, OUTBOX_BODY_LIMIT, type OutboxItem, type ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { signalMode, type SignalModeKind } from '@/xmpp/ports'
 import { isFileLink } from '@/xmpp/receiving/messageMedia'
@@ -84,7 +84,7 @@ function reportBlocked(account: string, item: OutboxItem, tell: (message: ChatMe
     const queued = waiting.find(({ id }) => id === item.id)
     const blocked = queued?.omemoBlocked && (isParked(queued) || queued.wireAttempted === false)
     // Behind a message that waits for its reader it may take days: the user isn't asked out of the blue then.
-    const stuck = () => waiting.some((other) => other.held && !isParked(other) && other.to === item.to)
+    const stuck = () => waiting.some(({ state, to }) => state.is === 'due' && state.for && to === item.to)
     if (!blocked) return !queued || queued.attempts > 0 || stuck()
     if (bareJid(useSession.getState().jid) !== bareJid(account) || !canUsePlainChatMode(item.to)) return true
     const message = findOwnMessage(item.id, item.to)
@@ -122,8 +122,8 @@ export async function sendChatMessage(to: string, text: string, options: SendOpt
     body: body.slice(0, OUTBOX_BODY_LIMIT), // the chat must not show more than is sent
     ts: timeOfNew(peer),
     replyTo,
+    state: AT_ONCE,
     attempts: 0,
-    nextAt: 0,
   })
   if (options.queue === false) {
     await sendDirect(account, itemOf(text), !existingId)
@@ -147,5 +147,5 @@ export async function sendChatMessage(to: string, text: string, options: SendOpt
   await outbox.flush(peer)
   if (!existingId && options.onOmemoBlocked) reportBlocked(account, item, options.onOmemoBlocked)
   const queued = outbox.items().find(({ id }) => id === item.id)
-  return queued ? (queued.failed ? 'failed' : 'queued') : 'sent'
+  return queued ? (queued.state.is === 'failed' ? 'failed' : 'queued') : 'sent'
 }

@@ -4,7 +4,7 @@ import { messagesWith } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { ConnectionChanged, KeysNotSaved, NoReadersYet, TextOmemoUnavailable } from '@/xmpp/outbox/outboxErrors'
-import type { OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { AT_ONCE, type OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { encryption, type EncryptFailReason, roomRecipients } from '@/xmpp/ports'
 import { ownMessageRecord } from '@/xmpp/sending/ownMessages'
 import { transmitEncryptedText } from '@/xmpp/sending/transmitText'
@@ -13,7 +13,7 @@ import { sealAnswer } from '@/xmpp/testing/sealAnswer'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
-const item: OutboxItem = { id: 'm1', to: boris, body: 'Привет', ts: 1, attempts: 0, nextAt: 0 }
+const item: OutboxItem = { id: 'm1', to: boris, body: 'Привет', ts: 1, state: AT_ONCE, attempts: 0 }
 
 afterEach(() => {
   setXmpp(null)
