@@ -61,6 +61,6 @@ test('of a group that was cleared, nothing counts as read that the room merely r
   await vi.advanceTimersByTimeAsync(1000)
   expect(sent.join()).not.toContain('id="m1"')
   await said('m2')
-  await vi.advanceTimersByTimeAsync(1000)
+  await vi.advanceTimersByTimeAsync(0) // he may turn away at once
   expect(sent.join()).toContain('id="m2"')
 })

@@ -33,6 +33,8 @@ const isChatFree = (): boolean => useShell.getState().screen === 'chats' && !isP
 /** Marks the open chat as read for as long as the user really looks at it. */
 export function markReadWhileLooking(): void {
   let timer: ReturnType<typeof setTimeout> | undefined
+  /** When he began to look. */
+  let since = 0
   let hideView = () => {}
   const openChat = () => useSession.getState().activeJid
 
@@ -42,12 +44,17 @@ export function markReadWhileLooking(): void {
     if (!chat || !(await isViewing(bareJid(chat))) || openChat() !== chat) return
     onChatOpened(chat)
     clearTimeout(timer)
-    timer = setTimeout(async () => {
+    const tell = async () => {
       if (openChat() === chat && (await isViewing(bareJid(chat)))) tellHowFarRead(chat)
-    }, READING_MS)
+    }
+    timer = setTimeout(() => void tell(), Math.max(0, since + READING_MS - Date.now()))
+  }
+  const lookAnew = () => {
+    since = Date.now()
+    void look()
   }
   const comeBack = () => {
-    if (document.visibilityState === 'visible') void look()
+    if (document.visibilityState === 'visible') lookAnew()
   }
   const openChatAnew = () => {
     const { jid, activeJid, conn } = useSession.getState()
@@ -60,6 +67,7 @@ export function markReadWhileLooking(): void {
   }
 
   useSession.subscribe((now, before) => {
+    if (now.activeJid !== before.activeJid) since = Date.now()
     if (now.activeJid !== before.activeJid || now.conn !== before.conn) openChatAnew()
     // The archive brings what was missed also into the chat that is before the user's eyes.
     else if (now.contacts !== before.contacts && unreadIn(now) > unreadIn(before)) void look()
@@ -67,10 +75,10 @@ export function markReadWhileLooking(): void {
     else if (now.messages !== before.messages && newestText(now) !== newestText(before)) void look()
   })
   useShell.subscribe((now, before) => {
-    if (now.screen !== before.screen) void look()
+    if (now.screen !== before.screen) lookAnew()
   })
   useChatScreen.subscribe((now, before) => {
-    if (now.membersOpen !== before.membersOpen) void look()
+    if (now.membersOpen !== before.membersOpen) lookAnew()
   })
   onCoverChange(comeBack)
   window.addEventListener('focus', comeBack)
