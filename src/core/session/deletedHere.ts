@@ -54,12 +54,20 @@ function load(account: string, peer: string): DeletedHere {
 const namesInArchive = (message: ChatMessage): string[] =>
   (message.stanzaIds ?? []).map(({ id }) => messageIdentity({ ...message, id }))
 
+/** Whoever missed the confirmation sends a text again, and a group's archive calls that one otherwise. */
+const provenName = ({ authenticatedSender, id }: ChatMessage): string[] =>
+  authenticatedSender ? [`${authenticatedSender} ${id}`] : []
+
 /** By any of these it may be known that a message was deleted. */
-const namesOf = (message: ChatMessage): string[] => [messageIdentity(message), ...namesInArchive(message)]
+const namesOf = (message: ChatMessage): string[] => [
+  messageIdentity(message),
+  ...provenName(message),
+  ...namesInArchive(message),
+]
 
 /** In a group a stranger can write under the nick and the id of another message, which must not stay away with his. */
 function namesToKeep(message: ChatMessage): string[] {
-  const names = message.mucNick && !message.mine ? namesInArchive(message) : []
+  const names = message.mucNick && !message.mine ? [...provenName(message), ...namesInArchive(message)] : []
   return names.length > 0 ? names : [messageIdentity(message)]
 }
 
@@ -199,5 +207,7 @@ export function withoutDeletedHere(account: string, peer: string, archived: read
  * Whether this live copy, of a message that left a second time, was deleted here. Simple bots use their ids again, but
  * don't encrypt.
  */
-export const isDeletedHere = (account: string, peer: string, message: ChatMessage): boolean =>
-  message.encrypted === true && load(account, peer).keys.includes(messageIdentity(message))
+export function isDeletedHere(account: string, peer: string, message: ChatMessage): boolean {
+  const { keys } = load(account, peer)
+  return message.encrypted === true && namesOf(message).some((name) => keys.includes(name))
+}

@@ -211,6 +211,17 @@ test('whoever takes another’s id shares neither his reactions nor his end', ()
   expect(left()).toEqual([['Борис', undefined]])
 })
 
+test('what was deleted in a group stays away when its sender sends it again, but nobody else can hide behind its name', () => {
+  const entry = (id: string, by: string) =>
+    inRoom('Борис', { encrypted: true, authenticatedSender: by, stanzaIds: [{ by: room, id }] })
+  session().addMessage(entry('a1', olga))
+  session().deleteMessageLocal(room, list(room)[0]!)
+  session().addMessage(entry('a2', olga))
+  expect(list(room)).toEqual([])
+  session().addMessage(entry('a3', petr))
+  expect(list(room)).toHaveLength(1)
+})
+
 test('the chat list does not go on showing a message that was deleted here', () => {
   session().addMessage(theirs({ id: 'a', ts: 1, body: 'Первое' }))
   session().addMessage(theirs({ id: 'b', ts: 2, body: 'Второе', originId: 'o2' }))
