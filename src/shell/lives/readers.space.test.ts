@@ -244,7 +244,13 @@ async function begin(): Promise<Life> {
             : xml('geo-pos', { xmlns: 'urn:tremzor:geo:0', session: 'a' })
         const sealing = device.does(({ sealControl }) => sealControl(kind, to, 'chat', child))
         const sealed = await inTime(sealing).catch(() => undefined)
-        if (sealed) await device.does(({ getXmpp }) => getXmpp()?.send(xml('message', { to, type: 'chat' }, ...sealed)))
+        const signal = xml('message', { to, type: 'chat' }, ...(sealed ?? []))
+        if (sealed)
+          await device.does(({ getXmpp }) =>
+            getXmpp()
+              ?.send(signal)
+              .catch(() => {}),
+          ) // the line may be gone
       },
     },
     /** Somebody's whole list. What these devices wrote before counts, too. */
