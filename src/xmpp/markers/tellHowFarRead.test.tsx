@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 import { xml, type Element, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMds, handleMdsEvent } from '@/xmpp/markers/displayedSync'
@@ -60,6 +61,10 @@ test('what was read without a line never takes the place of what the phone has r
   for (const n of [2, 3, 4]) comes(n)
   applyPendingMds()
   expect(contactOf(room)?.unread).toBe(1)
+  session().deleteMessageLocal(room, messagesWith(room)[0]!) // nobody can tell any more which of them is older
+  tellWhatWasRead()
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(published).toEqual([])
 })
 
 test('whoever looks at the group before its missed texts are here sets the phone’s mark back for a moment only', async () => {

@@ -101,8 +101,9 @@ export function tellWhatWasRead(): void {
     const published = publishedMark(chat) ?? ''
     const theirs = findStoredMessage(chat, published)
     const ours = findStoredMessage(chat, mark.id)
-    if (theirs && ours && compareMessages(theirs, ours) > 0) forget(account, chat)
-    // One that isn't here yet is newer: ours must not take its place.
-    else if (theirs || !published || published === mark.published) void tellRead(chat, mark)
+    const areBothHere = theirs && ours
+    if (areBothHere && compareMessages(theirs, ours) > 0) forget(account, chat)
+    // Otherwise theirs may be newer: ours must not take its place.
+    else if (areBothHere || !published || published === mark.published) void tellRead(chat, mark)
   }
 }
