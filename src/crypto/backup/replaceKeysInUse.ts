@@ -1,6 +1,7 @@
 import { sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
+import { wait } from '@/core/wait'
 import type { NotesOutcome } from '@/crypto/backup/backupNotes'
 import { type OpenedBackup, restoreBackup } from '@/crypto/backup/restoreBackup'
 import { renewIdentity } from '@/crypto/keys/identityBackup'
@@ -10,10 +11,28 @@ import { omemo } from '@/crypto/manager/managerState'
 import { pauseAutomaticRepair, reinit } from '@/crypto/manager/omemoManager'
 import { resetMessageRecoveryOperations } from '@/crypto/recovery/messageRecovery'
 import { forgetOpenRequests } from '@/crypto/recovery/recoveryState'
+import { captureSession } from '@/xmpp/client/captureSession'
 import { readArchivesAgain } from '@/xmpp/archive/readAgain'
 
 /** Reads messages again that came while no keys were loaded, or other ones than these. */
 export const readWhatCameMeanwhile = (): void => void readArchivesAgain({ otherKeys: true }).catch(() => {})
+
+const FIRST_PAUSE_MS = 2000
+const LONGEST_PAUSE_MS = 60_000
+
+/** The keys are stored, and nobody need wait for a line on which the server answers too late: it is tried again. */
+async function startWith(account: string, pause = FIRST_PAUSE_MS): Promise<void> {
+  const { sameConnection } = captureSession() // each connection begins with it
+  try {
+    await reinit(account)
+    readWhatCameMeanwhile()
+  } catch (error) {
+    log.warn('omemo', 'encryption not started yet', error)
+    void wait(pause).then(async () => {
+      if (sameConnection() && !omemo.ready) await startWith(account, Math.min(2 * pause, LONGEST_PAUSE_MS))
+    })
+  }
+}
 
 /**
  * Replaces keys that work now. Nothing is sent until encryption has started anew: it would go out under the new keys
@@ -24,13 +43,12 @@ async function replaceInUse<T>(replace: () => Promise<T>): Promise<T> {
   const restart = async () => {
     forgetHydratedPins()
     if (!account || !sameBareJid(useSession.getState().jid, account)) return
-    await reinit(account)
-    readWhatCameMeanwhile()
+    await startWith(account)
   }
   pauseAutomaticRepair()
   omemo.ready = false
   const outcome = await replace().catch(async (error: unknown) => {
-    await restart().catch((failure: unknown) => log.warn('omemo', 'no restart after a failed restore', failure))
+    await restart()
     throw error
   })
   resetMessageRecoveryOperations()
