@@ -16,7 +16,7 @@ import { areKeysUnsaved } from '@/crypto/keys/snapshotStores'
 import { consumeDecryptWasSpent, decryptMessage, getDecryptFailHint } from '@/crypto/manager/decryptMessage'
 import { isDeviceListAnswered, knownDeviceIds } from '@/crypto/manager/deviceLists'
 import { encryptMessage, prepareToSend } from '@/crypto/manager/encryptMessage'
-import { renewAllowedSessions } from '@/crypto/manager/renewAuthorSession'
+import { renewAllowedSessions, renewConfirmedSessions } from '@/crypto/manager/renewAuthorSession'
 import { retryPendingMucDecrypt } from '@/crypto/manager/heldGroupStanzas'
 import { omemo } from '@/crypto/manager/managerState'
 import {
@@ -92,6 +92,8 @@ export function wireEncryption(): void {
   onAnnounced('tremzor-omemo-device-verified', readWaiting)
   onAnnounced('tremzor-omemo-device-refused', readWaiting)
   onAnnounced('tremzor-own-device-verified', readWaiting)
+  onAnnounced('tremzor-omemo-device-verified', ({ peer }) => renewConfirmedSessions(peer))
+  onAnnounced('tremzor-own-device-verified', () => renewConfirmedSessions(omemo.account))
   onAnnounced('tremzor-room-recipients', ({ room }) => renewAllowedSessions(room))
   onOmemoRepairChange(() => canEncrypt() && activeTextOutbox()?.resumeKeys())
 

@@ -4,6 +4,7 @@ import { conversationKey } from '@/core/jid'
 import type { OpenedBackup } from '@/crypto/backup/restoreBackup'
 import { testBrowser } from '@/crypto/testing/browser'
 import { bundleNode, DEVICE_LIST_NODE } from '@/crypto/manager/pepNodes'
+import type { OwnDeviceRow } from '@/crypto/manager/deviceListing'
 import { openTestDevice, prepareTestDevices, publishedIds, type TestDevice } from '@/crypto/testing/device'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { makePeople, type Person } from '@/xmpp/testing/people'
@@ -35,6 +36,8 @@ async function twoPeople() {
     readArchivesAgain: (await import('@/xmpp/archive/readAgain')).readArchivesAgain,
   }
 }
+
+const isGreeting = ({ attrs }: Element) => attrs.id?.startsWith('omkr') === true
 
 it('texts still reach people after a restore, and what was written is back', async () => {
   const { anna, boris, here, there, ...backup } = await twoPeople()
@@ -90,7 +93,18 @@ it('what a friend says first after a restore opens: only a text could be asked f
   ;(await import('@/xmpp/roster/knownPeople')).noteRosterLoaded()
   there.messages.length = 0
   await replaceKeysInUse(await openBackup(PASSWORD, copy))
-  const isGreeting = ({ attrs }: Element) => attrs.id?.startsWith('omkr') === true
+  await there.decryptMessage(await vi.waitUntil(() => there.messages.find(isGreeting), 10_000))
+  const first = await here.receives(await there.sends(anna, 'Первое'))
+  expect(await here.decryptMessage(first)).toBe('Первое')
+})
+
+it('so does what a device says that is only confirmed after the restore', async () => {
+  const { anna, boris, here, there, createBackup, openBackup, replaceKeysInUse } = await twoPeople()
+  const copy = await createBackup(PASSWORD)
+  await there.decryptMessage(await there.receives(await here.sends(boris, 'Вопрос')))
+  await replaceKeysInUse(await openBackup(PASSWORD, copy))
+  const [{ deviceId, fingerprint }] = (await here.listContactDevices(boris)) as [OwnDeviceRow]
+  here.setContactDeviceTrust(boris, deviceId, 'verified', fingerprint)
   await there.decryptMessage(await vi.waitUntil(() => there.messages.find(isGreeting), 10_000))
   const first = await here.receives(await there.sends(anna, 'Первое'))
   expect(await here.decryptMessage(first)).toBe('Первое')
@@ -114,7 +128,6 @@ it('whoever restored his keys and only reads a group can open the next texts the
   }
   await turns()
   await turns()
-  const isGreeting = ({ attrs }: Element) => attrs.id?.startsWith('omkr') === true
   const greeting = () => vi.waitUntil(() => there.messages.find(isGreeting), 10_000)
   await here.maybeAutoRepair(boris) // one under the lost keys doesn't count
   await greeting()

@@ -1,9 +1,11 @@
 import { perAccount } from '@/core/account/perAccount'
 import { log } from '@/core/log/logger'
 import { workerHasSession } from '@/crypto/keys/workerOperations'
-import { fetchDeviceList } from '@/crypto/manager/deviceLists'
+import { fetchDeviceList, knownDeviceIds } from '@/crypto/manager/deviceLists'
 import { deviceKey, omemo } from '@/crypto/manager/managerState'
 import { maybeAutoRepair } from '@/crypto/manager/omemoManager'
+import { repairPeer } from '@/crypto/manager/repairPeer'
+import { isTrustedDevice } from '@/crypto/trust/deviceTrust'
 import { isKnownPerson } from '@/xmpp/roster/knownPeople'
 
 /** Repairs run one after the other: fifty people may have written to a group since the backup. */
@@ -29,17 +31,17 @@ interface ClosedText {
  * would name this device.
  */
 export function renewAuthorSession(text: ClosedText): void {
-  const { account, deviceId } = omemo
-  const key = `${deviceId} ${deviceKey(text.author, text.device)}`
+  const key = `${omemo.deviceId} ${deviceKey(text.author, text.device)}`
   if (!text.live && noticed().has(key)) return
   noticed().add(key)
-  renewInTurn(account, text)
+  inTurn((account) => renew(account, text))
 }
 
-function renewInTurn(account: string, text: ClosedText): void {
+function inTurn(renewal: (account: string) => Promise<void>): void {
+  const { account } = omemo
   last = last
-    .then(() => (omemo.account === account ? renew(account, text) : undefined))
-    .catch((error: unknown) => log.info('omemo', "session with a group text's author not renewed", { error }))
+    .then(() => (omemo.account === account ? renewal(account) : undefined))
+    .catch((error: unknown) => log.info('omemo', 'sessions with an author not renewed', { error }))
 }
 
 /**
@@ -49,8 +51,20 @@ export function renewAllowedSessions(room: string): void {
   for (const [key, text] of ofStrangers()) {
     if (text.room !== room || !isKnownPerson(text.author, room)) continue
     ofStrangers().delete(key)
-    renewInTurn(omemo.account, text)
+    inTurn((account) => renew(account, text))
   }
+}
+
+/**
+ * The user confirmed devices of a friend, or his own. Those that a restored backup doesn't know weren't greeted with the
+ * others, and still encrypt for lost keys.
+ */
+export function renewConfirmedSessions(peer: string): void {
+  inTurn(async (account) => {
+    const devices = knownDeviceIds(peer).filter((id) => id !== omemo.deviceId && isTrustedDevice(peer, id))
+    const hasSession = await Promise.all(devices.map((id) => workerHasSession(account, peer, id)))
+    if (hasSession.includes(false)) await repairPeer(peer)
+  })
 }
 
 async function renew(account: string, text: ClosedText): Promise<void> {

@@ -27,6 +27,8 @@ interface Mind {
   strict: Set<string>
   /** Who may read him, by group. */
   allowed: Map<string, Set<string>>
+  /** Devices that go on writing for lost keys: after a restored backup, only those that count hear of the new ones. */
+  ungreeted: Set<number>
 }
 
 interface Text {
@@ -41,7 +43,7 @@ interface Text {
   isChanged?: true
   /** Devices that took the thief for its writer, who changed it. */
   forgedFor?: Set<TestDevice>
-  /** Devices that have begun anew with a backup, which may lack its key. */
+  /** Devices that have begun anew with a backup, which may lack its key, and hadn't greeted its writer since. */
   lostFor: Set<TestDevice>
 }
 
@@ -51,6 +53,7 @@ const newMind = (): Mind => ({
   refused: new Set(),
   strict: new Set(),
   allowed: new Map(),
+  ungreeted: new Set(),
 })
 
 async function begin(): Promise<Life> {
@@ -100,6 +103,7 @@ async function begin(): Promise<Life> {
         if (!keys.has(idOf(reader))) wrongs.push(`${what}: no key for ${reader.name}`)
       text.keys = new Set(keys.keys())
       text.trustedBy = new Set(family.devices.filter((other) => trusts(other, device)))
+      for (const other of family.devices) if (mindOf(other).ungreeted.has(idOf(device))) text.lostFor.add(other)
     }
     // What takes words back goes to all who may have them, and a request for a lost text holds no secret.
     if (isThief(device) || id.startsWith('rt') || id.startsWith('omrec')) return
@@ -338,6 +342,7 @@ async function begin(): Promise<Life> {
         Object.assign(device, { disk: new Disk(), backup: file })
         await device.open()
         await pass(20_000)
+        mindOf(device).ungreeted = new Set(family.devices.filter((other) => !trusts(device, other)).map(idOf))
       },
     },
     'is new': {
@@ -383,7 +388,11 @@ async function begin(): Promise<Life> {
     family,
     steps: { ...family.troubles, ...steps },
     look: meet,
-    gather: () => family.scrollUp(),
+    gather: () => {
+      for (const device of family.devices)
+        for (const other of family.devices) if (trusts(device, other)) mindOf(device).ungreeted.delete(idOf(other)) // by now it has greeted him
+      return family.scrollUp()
+    },
     faults: () => [
       ...wrongs,
       ...texts.flatMap(unsent),
