@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { noteCallEvent } from '@/calls/lifecycle/callNotes'
 import { noteCallsWhileAway } from '@/calls/lifecycle/callsWhileAway'
+import { forgetAccountValues } from '@/core/account/perAccount'
 import { PLACE_STEP } from '@/core/session/messageOrder'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
@@ -14,6 +15,7 @@ const NOON = Date.parse('2026-05-01T12:00:00Z')
 beforeEach(() => {
   vi.useFakeTimers({ now: NOON })
   setLocalJid(`${ANNA}/here`)
+  forgetAccountValues()
   useSession.getState().reset()
   useSession.getState().setOnline(`${ANNA}/here`)
   useSession.getState().setContacts([

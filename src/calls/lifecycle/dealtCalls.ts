@@ -10,6 +10,7 @@ import { serverNow } from '@/core/serverTime'
 import { readStoredList, writeStoredList } from '@/core/storedList'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { flushLocalHistoryInTurn } from '@/xmpp/history/localHistory'
 
 /** Calls that one of the user's devices has answered or declined, by id: when it said so. */
 const dealtWith = perAccount(() => new Map<string, number>())
@@ -55,16 +56,22 @@ export const isDealtWith = ({ id, ts }: { id: string; ts: number }, within: numb
   isDealtWithById(id) ||
   [...dealtWith()].some(([word, said]) => !(isCallId(id) && isCallId(word)) && said >= ts && said < ts + within)
 
+/** Also those whose line isn't stored yet. */
+const settledNow = perAccount(() => new Set<string>())
+
 /**
  * What became of an invitation here is told, or needs no word: the archive mustn't tell of it again. True once for each.
  * A page that dies or sleeps while it rings settles nothing.
  */
 export function settleCall(id: string): boolean {
   const key = `tremzorchat-heard:${bareJid(getLocalJid())}`
-  const settled = readStoredList(key)
   const word = `call ${id}`
-  if (settled.includes(word)) return false
-  writeStoredList(key, [...settled, word].slice(-KEPT))
+  if (settledNow().has(id) || readStoredList(key).includes(word)) return false
+  settledNow().add(id)
+  // The shell must store the line about it first: a program that ends before reads of the call again.
+  void flushLocalHistoryInTurn().then((isStored) => {
+    if (isStored) writeStoredList(key, [...readStoredList(key), word].slice(-KEPT))
+  })
   return true
 }
 
