@@ -207,7 +207,17 @@ class Line extends RealSocket {
 
 function countWork(): () => void {
   const { subtle } = crypto
-  const names = ['encrypt', 'decrypt', 'sign', 'verify', 'digest', 'deriveBits', 'importKey', 'generateKey'] as const
+  const names = [
+    'encrypt',
+    'decrypt',
+    'sign',
+    'verify',
+    'digest',
+    'deriveBits',
+    'deriveKey',
+    'importKey',
+    'generateKey',
+  ] as const
   for (const name of names) {
     const real = subtle[name].bind(subtle) as (...args: unknown[]) => Promise<unknown>
     const counted = (...args: unknown[]) => {
