@@ -1,13 +1,15 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
-import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { ConnectionChanged, KeysNotSaved, NoReadersYet, TextOmemoUnavailable } from '@/xmpp/outbox/outboxErrors'
 import { AT_ONCE, type OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { encryption, type EncryptFailReason, roomRecipients } from '@/xmpp/ports'
 import { ownMessageRecord } from '@/xmpp/sending/ownMessages'
 import { transmitEncryptedText } from '@/xmpp/sending/transmitText'
+import { fakeArchive } from '@/xmpp/testing/archive'
+import { plugMessaging, sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 import { sealAnswer } from '@/xmpp/testing/sealAnswer'
 
@@ -49,6 +51,31 @@ test('a text is sent at once, and stays in the queue until this device can read 
   saved()
   await done
   expect(steps.at(-1)).toBe('leaves the queue')
+})
+
+test('a text that the server had first stands first, though another one comes before its confirmation', async () => {
+  plugMessaging()
+  const archive = fakeArchive()
+  archive.stampOf = () => new Date().toISOString()
+  const other = { from: boris, to: anna, id: 'b1' }
+  setXmpp({
+    ...archive.client,
+    streamManagement: { enabled: false },
+    send: (text: Element) => {
+      text.attrs.from = anna
+      archive.messages.push(text, xml('message', { type: 'chat', ...other }, ...sealed('Как дела?')))
+      useSession.getState().addMessage({ ...other, body: 'Как дела?', ts: Date.now(), mine: false })
+      return Promise.resolve()
+    },
+    iqCaller: {
+      request: (iq: Element) => (iq.getChild('ping') ? Promise.resolve() : archive.client.iqCaller.request(iq)),
+    },
+  } as unknown as XmppClient)
+  useSession.getState().setOnline(`${anna}/1`)
+  useSession.getState().addMessage(ownMessageRecord(anna, item, 'sending'))
+
+  await transmitEncryptedText(item)
+  await vi.waitFor(() => expect(messagesWith(boris).map(({ id }) => id)).toEqual(['m1', 'b1']))
 })
 
 const room = 'club@groups.kavinta.test'

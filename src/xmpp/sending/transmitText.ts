@@ -7,6 +7,7 @@ import { findContact } from '@/core/session/contactList'
 import { isRoomJid } from '@/core/session/contactOf'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
+import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
 import { KEYS_CONFLICT, KEYS_ELSEWHERE, keysPlace, keysTaken } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { noteSent } from '@/xmpp/history/sentTexts'
@@ -29,6 +30,9 @@ import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { sendProgressStore } from '@/xmpp/sending/sendProgress'
 import { encryptedTextStanza, hasIllegalXmlChars } from '@/xmpp/sending/textStanza'
+
+/** So many of the archive's newest entries tell how a message stands to what came while it left. */
+const NEWEST_ENTRIES = 10
 
 /** Whom the user lets read him in the room. */
 export const allowedPeople = (account: string, room: string) =>
@@ -177,6 +181,8 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
   if (lost() || (await markWireAttempted?.(() => mayStillGo() && isSealedForAll())) === false || lost())
     throw new ConnectionChanged()
   dateByLeaving(id, peer)
+  const place = () => findOwnMessage(id, peer)?.place ?? 0
+  const placeOnLeaving = place()
   const arrived = sendConfirmed(client, stanza)
   const kept = keepOwnKey().catch((error: unknown) => log.warn('msg', 'own key not kept', { id, error }))
   await arrived
@@ -199,6 +205,9 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
       log.warn('msg', 'chatstate after send failed', { error }),
     )
   await kept // the message stays queued until then: after a crash it is sent again, and stays readable here
+  // What came before the confirmation may have reached the server after the message: only the archive knows.
+  if (!group && place() > placeOnLeaving)
+    fetchMamHistory(peer, { max: NEWEST_ENTRIES, keepCursor: true }).catch(() => {}) // logged there
   log.marker('SEND_END', { id })
 }
 
