@@ -9,6 +9,9 @@ import { inTime, pass } from '@/shell/testing/simulation'
 /*
  * What was written stays: each chat holds it once, in one order and with its last words, on all devices. What was deleted
  * is gone.
+ *
+ * A step is tried by its name: STORY="anna1 writes dacha 1, anna1 edits dacha 1 2, quiet" npx vitest run src/shell/lives/kept
+ * What devices can do stands in `loadParts` of `testing/device.ts`.
  */
 
 interface Text {

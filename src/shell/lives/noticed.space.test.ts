@@ -10,8 +10,8 @@ import type { Person } from '@/xmpp/testing/people'
  * The list of chats tells the truth: at each chat stands how many texts and missed calls came since its reader had it
  * before his eyes on any of his devices, and the last words that were said there.
  *
- * `testing/life.ts` tells how steps are drawn and how a story is lived again, `loadParts` in `testing/device.ts` what a
- * device can do.
+ * A step is tried by its name: STORY="anna1 writes dacha 1, boris1 opens dacha, quiet" npx vitest run src/shell/lives/noticed
+ * What devices can do stands in `loadParts` of `testing/device.ts`.
  */
 
 /** Instead of the time at which a call was seen: its device may have forgotten that. */
