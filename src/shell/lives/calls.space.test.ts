@@ -10,7 +10,7 @@ import { hasLeft, pass, settle } from '@/shell/testing/simulation'
  * Whatever happens to lines and devices: nobody rings on, both sides agree whether they talk, no microphone stays open,
  * and whoever is free can be called. A missed call is told once, and not where it was taken.
  *
- * A step is tried by its name: STORY="anna1 calls anna+boris 400, boris1 answers 0, quiet" npx vitest run src/shell/lives/calls
+ * A step is tried by its name: STORY="anna1 calls anna+boris 400, boris1 answers 0, quiet" npx vitest run src/shell/lives/calls --silent=false
  * What devices can do stands in `loadParts` of `testing/device.ts`.
  */
 

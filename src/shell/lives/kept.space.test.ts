@@ -10,7 +10,7 @@ import { inTime, pass } from '@/shell/testing/simulation'
  * What was written stays: each chat holds it once, in one order and with its last words, on all devices. What was deleted
  * is gone.
  *
- * A step is tried by its name: STORY="anna1 writes dacha 1, anna1 edits dacha 1 2, quiet" npx vitest run src/shell/lives/kept
+ * A step is tried by its name: STORY="anna1 writes dacha 1, anna1 edits dacha 1 2, quiet" npx vitest run src/shell/lives/kept --silent=false
  * What devices can do stands in `loadParts` of `testing/device.ts`.
  */
 
@@ -54,7 +54,7 @@ async function begin(): Promise<Life> {
     { pick, number }: Choice,
     replyTo?: ChatMessage,
     chat = pick(family.chatsOf(device)),
-  ) {
+  ): Text {
     const words = `Привет №${number()}.`
     const id = family.write(device, chat, words, replyTo)
     const text: Text = {
@@ -71,6 +71,14 @@ async function begin(): Promise<Life> {
     for (const [other, chats] of removed)
       if (chats.has(chat) && isOwn(other, text)) text.openOn.add(other)
       else if (other.hasLine && family.isIn(other, chat)) chats.delete(chat)
+    return text
+  }
+
+  function edit(device: TestDevice, { number }: Choice, text: Text, jid: string): void {
+    const words = `${text.versions[0]} Нет, позже ${number()}!`
+    device.does(({ correctMessage }) => correctMessage(jid, text.id, words))
+    text.versions.push(words)
+    if (!knowsAll(device)) text.isContested = true
   }
 
   /** One of the newest that stand in some chat there. */
@@ -196,10 +204,14 @@ async function begin(): Promise<Life> {
           const changes = device.does(({ useTextOutbox }) => useTextOutbox.getState().changes)
           const isLeaving = ({ id }: Text) => changes[id]?.change.kind === 'retract' // the program refuses to edit it
           const { text, jid } = pickText(device, choice, (one) => isOwn(device, one) && !isLeaving(one))
-          const words = `${text.versions[0]} Нет, позже ${choice.number()}!`
-          device.does(({ correctMessage }) => correctMessage(jid, text.id, words))
-          text.versions.push(words)
-          if (!knowsAll(device)) text.isContested = true
+          edit(device, choice, text, jid)
+        },
+      },
+      'writes and edits it': {
+        often: 2,
+        does: (device, choice) => {
+          const text = write(device, choice)
+          edit(device, choice, text, family.jidOf(device, text.chat))
         },
       },
       'deletes for all': {

@@ -10,7 +10,7 @@ import type { Person } from '@/xmpp/testing/people'
  * The list of chats tells the truth: at each chat stands how many texts and missed calls came since its reader had it
  * before his eyes on any of his devices, and the last words that were said there.
  *
- * A step is tried by its name: STORY="anna1 writes dacha 1, boris1 opens dacha, quiet" npx vitest run src/shell/lives/noticed
+ * A step is tried by its name: STORY="anna1 writes dacha 1, boris1 opens dacha, quiet" npx vitest run src/shell/lives/noticed --silent=false
  * What devices can do stands in `loadParts` of `testing/device.ts`.
  */
 

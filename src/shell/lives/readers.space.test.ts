@@ -13,7 +13,7 @@ import type { LeavingFile } from '@/xmpp/sending/sendFile'
  * Whoever may read gets a key, and opens it; nobody else gets one, whatever a thief does who knows a password. What can't
  * leave says why, and leaves after the decision. What a refused device says is marked, and changes nothing.
  *
- * A step is tried by its name: STORY="boris1 writes dacha 1, anna1 confirms boris, quiet" npx vitest run src/shell/lives/readers
+ * A step is tried by its name: STORY="boris1 writes dacha 1, anna1 confirms boris, quiet" npx vitest run src/shell/lives/readers --silent=false
  * What devices can do stands in `loadParts` of `testing/device.ts`.
  */
 

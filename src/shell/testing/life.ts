@@ -7,8 +7,8 @@ import * as wholePrograms from '@/shell/testing/simulation'
  * A random life with a model beside it. A model tells what people do, and what must be true in each quiet moment. Here is
  * what all of them share: habits, drawing, repeating, shortening and telling a story.
  *
- * A story is a list of lines such as "anna1 writes dacha 12": who, what, and whatever the step picked. The same lines
- * live it again: STORY="anna1 writes dacha 12, boris1 is killed" npx vitest run …
+ * A story is a list of lines such as "anna1 writes dacha 12": who, what, and whatever the step picked, in that order; what
+ * isn't said is picked anew. The same lines live it again: STORY="anna1 writes dacha 12, boris1 is killed" npx vitest run …
  */
 
 /** What the step picks becomes part of its line, and is picked again when the story is told once more. */
@@ -183,7 +183,12 @@ async function live(
   try {
     teller = new Teller(await begin(), world, seed)
     if (typeof plan === 'number') for (let left = plan; left > 0; left--) await teller.live(teller.draw())
-    else for (const line of plan) await teller.live(line)
+    else
+      for (const line of plan) {
+        const lived = teller.story.length
+        await teller.live(line)
+        if (STORY && teller.story.length === lived) console.log(`That wasn't possible: ${line}`)
+      }
     if (teller.story.at(-1) !== QUIET) await teller.live(QUIET)
     return { story: teller.story, finding: '' }
   } catch (error) {
