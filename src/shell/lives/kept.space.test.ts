@@ -153,7 +153,9 @@ async function begin(): Promise<Life> {
       if (text.chat !== chat || text.isOpen) continue
       const first = text.versions[0]!
       const own = shown.filter(({ id }) => id === text.id)
-      const traces = list.filter(({ body, replyToBody }) => body.includes(first) || replyToBody?.includes(first))
+      // An own answer that waited through a restart quotes it until the next one.
+      const quotesIt = ({ mine, replyToBody }: ChatMessage) => !mine && replyToBody?.includes(first)
+      const traces = list.filter((message) => message.body.includes(first) || quotesIt(message))
       if (text.isDeleted && traces.length > 0 && !mayMissNews(device, text))
         faults.push(`deleted for all, but there: "${first}"`)
       if (text.isDeleted) continue
