@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } fr
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { contactOf } from '@/core/session/contactOf'
+import { messagesWith } from '@/core/session/storedMessages'
 import { pushOverlay } from '@/look/overlay/overlayStack'
 import { markReadWhileLooking } from '@/shell/duties/readMarking'
 import { useShell } from '@/shell/main/shellStore'
@@ -45,7 +46,7 @@ test('what comes while a call or a dialog covers the chat is unread until the ch
 test('of a group that was cleared, nothing counts as read that the room merely repeats', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const { setContacts, clearChat, setActive } = useSession.getState()
+  const { setContacts, clearChat, setActive, deleteMessageLocal } = useSession.getState()
   setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna', mucJoined: true }])
   const sent: string[] = []
   setXmpp({ send: (stanza: Element) => Promise.resolve(void sent.push(stanza.toString())) } as unknown as XmppClient)
@@ -61,6 +62,10 @@ test('of a group that was cleared, nothing counts as read that the room merely r
   await vi.advanceTimersByTimeAsync(1000)
   expect(sent.join()).not.toContain('id="m1"')
   await said('m2')
+  await said('m3')
   await vi.advanceTimersByTimeAsync(0) // he may turn away at once
-  expect(sent.join()).toContain('id="m2"')
+  expect(sent.join()).toContain('id="m3"')
+  deleteMessageLocal(room, messagesWith(room).at(-1)!)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(sent.at(-1)).toContain('id="m3"') // he has not read less since
 })

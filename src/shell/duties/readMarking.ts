@@ -20,9 +20,14 @@ const unreadIn = ({ activeJid, contacts }: SessionFields): number =>
 const isInOpenRoom = ({ activeJid, contacts }: SessionFields): boolean =>
   Boolean(activeJid && findContact(contacts, activeJid)?.mucJoined)
 
-/** The newest text in the open chat that can be read: it came just now, or was locked until now. */
-const newestText = ({ jid, activeJid, messages }: SessionFields) =>
-  messages[conversationKey(jid ?? '', activeJid ?? '')]?.findLast(({ mine, omemoError }) => !mine && !omemoError)?.id
+const openTexts = ({ jid, activeJid, messages }: SessionFields) =>
+  (messages[conversationKey(jid ?? '', activeJid ?? '')] ?? []).filter(({ mine, omemoError }) => !mine && !omemoError)
+
+/** Whether one came into the open chat, or one that was locked opened. The others may only be the last ones left. */
+function hasNewText(now: SessionFields, before: SessionFields): boolean {
+  const [newest, known] = [openTexts(now).at(-1), openTexts(before)]
+  return newest !== undefined && newest.id !== known.at(-1)?.id && !known.some(({ id }) => id === newest.id)
+}
 
 /** On a phone a group's members take the place of its chat. */
 const isUnderMembers = () => useChatScreen.getState().membersOpen && hasOnePane()
@@ -72,7 +77,7 @@ export function markReadWhileLooking(): void {
     // The archive brings what was missed also into the chat that is before the user's eyes.
     else if (now.contacts !== before.contacts && unreadIn(now) > unreadIn(before)) void look()
     else if (now.contacts !== before.contacts && isInOpenRoom(now) && !isInOpenRoom(before)) void look()
-    else if (now.messages !== before.messages && newestText(now) !== newestText(before)) void look()
+    else if (now.messages !== before.messages && hasNewText(now, before)) void look()
   })
   useShell.subscribe((now, before) => {
     if (now.screen !== before.screen) lookAnew()

@@ -4,7 +4,7 @@ import { bareJid, conversationKey } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
-import { compareMessages } from '@/core/session/messageOrder'
+import { placeOf } from '@/core/session/messageOrder'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
@@ -20,6 +20,8 @@ interface ReadMark {
   id: string
   /** The same in the archive, as the user's own devices know it. */
   stanzaId?: string
+  /** Where it stands: it may be deleted by the time that it is told. Earlier versions kept none. */
+  place?: number
   /** How far the own devices were known to have read by then. */
   published?: string
 }
@@ -49,6 +51,7 @@ function keep(account: string, marks: Marks): void {
   else keepItem(keyOf(account), null)
 }
 
+const isFurther = (a: ReadMark | undefined, b: ReadMark) => (a?.place ?? 0) > (b.place ?? Infinity)
 const isSame = (a: ReadMark | undefined, b: ReadMark) => a?.id === b.id && a.stanzaId === b.stanzaId
 
 function forget(account: string, chat: string): void {
@@ -57,8 +60,10 @@ function forget(account: string, chat: string): void {
 }
 
 /** Tells the others and the user's own devices, now or once they can be told. */
-export async function tellRead(chat: string, mark: ReadMark): Promise<void> {
+async function tellRead(chat: string, mark: ReadMark): Promise<void> {
   const { account, sameAccount } = captureSession()
+  // Whoever deletes the last text that he has read looks at an older one then.
+  if (isFurther(untold(account)[chat], mark)) return
   const told = tell(chat, mark)
   // A line that has just died answers late, and the phone may be put away by then.
   const isHeard = await Promise.race([told, wait(ANSWER_MS).then(() => false)])
@@ -91,7 +96,8 @@ export function tellHowFarRead(chat: string): void {
   if (!newest) return
   const group = isRoom(contactOf(chat))
   const stanzaId = assignedId(newest, group ? bareJid(chat) : bareJid(jid))
-  void tellRead(bareJid(chat), { id: (group && stanzaId) || newest.id, ...(stanzaId && { stanzaId }) })
+  const id = (group && stanzaId) || newest.id
+  void tellRead(bareJid(chat), { id, place: placeOf(newest), ...(stanzaId && { stanzaId }) })
 }
 
 /** To be called once the server has said how far the other own devices have read: what one of them read further is told. */
@@ -100,10 +106,9 @@ export function tellWhatWasRead(): void {
   for (const [chat, mark] of Object.entries(untold(account))) {
     const published = publishedMark(chat) ?? ''
     const theirs = findStoredMessage(chat, published)
-    const ours = findStoredMessage(chat, mark.id)
-    const areBothHere = theirs && ours
-    if (areBothHere && compareMessages(theirs, ours) > 0) forget(account, chat)
+    const areBothKnown = theirs && mark.place !== undefined
+    if (areBothKnown && placeOf(theirs) > mark.place!) forget(account, chat)
     // Otherwise theirs may be newer: ours must not take its place.
-    else if (areBothHere || !published || published === mark.published) void tellRead(chat, mark)
+    else if (areBothKnown || !published || published === mark.published) void tellRead(chat, mark)
   }
 }
