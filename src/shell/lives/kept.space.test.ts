@@ -275,7 +275,8 @@ async function begin(): Promise<Life> {
       },
       'restores its backup': {
         often: 1,
-        may: (device) => device.isReady && backups.has(device),
+        // On a slow line the others would go on for minutes with keys that it no longer has.
+        may: (device) => device.isReady && backups.has(device) && device.program.lagMs === 0,
         does: async (device) => {
           const { file, shown } = backups.get(device)!
           await inTime(
