@@ -22,8 +22,8 @@ const THIEF = 'boris0'
 
 /** What the user of a device has decided there, by device ids. */
 interface Mind {
-  /** Those that count without a word: each person's, when this device first saw him. */
-  met: Map<string, ReadonlySet<number>>
+  /** Those that count until refused: each person's when this device first saw him, and all that were ever confirmed. */
+  known: Map<string, Set<number>>
   confirmed: Set<number>
   refused: Set<number>
   /** People of whom he ever confirmed a device: of theirs, no other counts any more. */
@@ -51,7 +51,7 @@ interface Text {
 }
 
 const newMind = (): Mind => ({
-  met: new Map(),
+  known: new Map(),
   confirmed: new Set(),
   refused: new Set(),
   strict: new Set(),
@@ -77,12 +77,12 @@ async function begin(): Promise<Life> {
     return family.devices.filter((other) => other.person.jid === jid && known.includes(idOf(other)))
   }
 
+  const knows = (device: TestDevice, other: TestDevice) =>
+    device === other || mindOf(device).known.get(other.person.jid)?.has(idOf(other)) === true
+
   /** Whether a device may get keys from that one, and is believed there. */
-  function trusts(device: TestDevice, other: TestDevice): boolean {
-    const { met, confirmed, refused } = mindOf(device)
-    const id = idOf(other)
-    return device === other || (!refused.has(id) && (confirmed.has(id) || met.get(other.person.jid)?.has(id) === true))
-  }
+  const trusts = (device: TestDevice, other: TestDevice) =>
+    knows(device, other) && !mindOf(device).refused.has(idOf(other))
 
   /** Whom a text must reach; none while its writer has to decide something first. */
   function readersOf({ by, chat }: Text): TestDevice[] | undefined {
@@ -136,8 +136,8 @@ async function begin(): Promise<Life> {
       if (id) ids.set(device, id)
       for (const { jid } of family.people) {
         const roster = device.does(({ deviceRoster }) => deviceRoster(jid))
-        const { met } = mindOf(device)
-        if (roster && !met.has(jid)) met.set(jid, new Set([...roster].map(Number)))
+        const { known } = mindOf(device)
+        if (roster && !known.has(jid)) known.set(jid, new Set([...roster].map(Number)))
       }
     }
   }
@@ -169,12 +169,14 @@ async function begin(): Promise<Life> {
     const isOpen = shown && !shown.omemoError && shown.body === words
     const what = `${reader.name}: ${by.name}'s ${words} is`
     const isRefused = mindOf(reader).refused.has(idOf(by))
-    const counts = isRefused ? trustedBy.has(reader) : trusts(reader, by)
+    // With an older backup a device forgets that it ever trusted that one, but not that it refused it.
+    const counts = isRefused ? trustedBy.has(reader) && knows(reader, by) : trusts(reader, by)
     if (!isOpen) return counts && text.keys.has(idOf(reader)) && !lostFor.has(reader) ? [`${what} closed`] : []
     const isMarked = reader.does(({ isRefusedWriting }) =>
       isRefusedWriting(shown.authenticatedSender ?? '', shown.senderDevice, shown.ts),
     )
-    if (!counts && !isRefused) return [`${what} open, though that device is new`]
+    // A backup can hold it open from when that one was refused, which a later confirmation has cleared.
+    if (!counts && !isRefused) return trustedBy.has(reader) ? [] : [`${what} open, though that device is new`]
     return counts === isMarked ? [`${what} ${isMarked ? '' : 'not '}marked as a refused device’s`] : []
   }
 
@@ -265,7 +267,7 @@ async function begin(): Promise<Life> {
       often: 25,
       does: async (device, { pick }) => {
         const { jid } = pick(family.people.map((person) => ({ ...person, toString: () => person.name.split('-')[0]! })))
-        const { confirmed, refused, strict } = mindOf(device)
+        const { known, confirmed, refused, strict } = mindOf(device)
         const isHis = jid === device.person.jid
         const rows = await inTime(
           device.does(async (it) => (isHis ? (await it.listOwnDevices()).others : await it.listContactDevices(jid))),
@@ -274,6 +276,7 @@ async function begin(): Promise<Life> {
           const other = ownerOf(deviceId)
           if (!active || !other || isThief(other) || confirmed.has(deviceId)) continue
           confirmed.add(deviceId)
+          known.get(jid)?.add(deviceId)
           refused.delete(deviceId)
           if (!isHis) strict.add(jid)
           for (const text of texts) if (text.by === other) text.trustedBy.add(device)
