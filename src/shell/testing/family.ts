@@ -66,7 +66,9 @@ export class Family {
         const jid = this.jidOf(device, chat)
         await inTime(device.does(({ ensureChatHistoryLoaded }) => ensureChatHistoryLoaded(jid)))
         if (device.platform !== 'web') continue
-        while (await inTime(device.does(({ loadOlderChatHistory }) => loadOlderChatHistory(jid))));
+        // While something else reads there, he finds nothing, and scrolls again.
+        for (let tries = 0; tries < 3; tries++)
+          while (await inTime(device.does(({ loadOlderChatHistory }) => loadOlderChatHistory(jid)))) tries = 0
       }
   }
 

@@ -166,7 +166,7 @@ test.each([
       says('twice'),
     ]
     await readBackwards(chat)
-    await fetchMamHistory(chat, { group: chat === room })
+    await fetchMamHistory(chat)
     expect(messagesWith(chat).map(({ body }) => body)).toEqual(order)
   },
 )

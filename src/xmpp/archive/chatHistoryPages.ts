@@ -7,8 +7,7 @@ import { createArchiveClock } from '@/core/places/archiveClock'
 import { placePage } from '@/core/places/messagePlaces'
 import { isSignalChatMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { isRoom } from '@/core/session/contact'
-import { contactOf } from '@/core/session/contactOf'
+import { contactOf, isRoomJid } from '@/core/session/contactOf'
 import { clearedUpTo, withoutDeletedHere } from '@/core/session/deletedHere'
 import { isArchiveCatchUpActive } from '@/core/session/hiddenChats'
 import { findByAnyId, findSameIdentity, messageIds } from '@/core/session/messageIndex'
@@ -49,7 +48,6 @@ interface HistoryOptions {
   beforeId?: string
   /** Where that page begins in the chat. */
   beforePlace?: number
-  group?: boolean
   /** Leaves the chat's paging marks alone. */
   keepCursor?: boolean
 }
@@ -252,11 +250,12 @@ async function storePage(
 
 /** Reads one page of a chat's archive into the store. */
 export async function fetchMamHistory(jid: string, options: HistoryOptions = {}): Promise<HistoryPage> {
-  const { max = PAGE_SIZE, beforeId, beforePlace = Infinity, group = false, keepCursor = false } = options
+  const { max = PAGE_SIZE, beforeId, beforePlace = Infinity, keepCursor = false } = options
   const client = getXmpp()
   const account = bareJid(useSession.getState().jid)
   if (!client || !account) throw new Error('Not connected')
   const chat = bareJid(jid)
+  const group = isRoomJid(chat) // at the start the bookmarks aren't here yet
   const owner = captureArchiveQuery()
   chatHistoryQueries.set(chat, owner)
   useSession.getState().setMamLoading(chat, true)
@@ -328,7 +327,7 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
 async function readAgainWithKeys(chat: string): Promise<void> {
   const contact = contactOf(chat)
   const oldest = contact?.mamFirstId
-  const options = { group: isRoom(contact), keepCursor: true }
+  const options = { keepCursor: true }
   readWithoutKeys().delete(chat)
   try {
     let page = await fetchMamHistory(chat, options)
@@ -345,7 +344,7 @@ export async function ensureChatHistoryLoaded(chat: string): Promise<void> {
   if (isHistoryQueryCurrent(chat)) return
   if (contact?.mamLoaded && encryption.isReady() && readWithoutKeys().has(chat)) return readAgainWithKeys(chat)
   if (contact?.mamLoaded) return
-  await fetchMamHistory(chat, { group: isRoom(contact) }).catch(() => {}) // logged there; scrolling up tries again
+  await fetchMamHistory(chat).catch(() => {}) // logged there; scrolling up tries again
 }
 
 /** Reads the page before the oldest loaded one; answers whether more may follow. */
@@ -356,7 +355,6 @@ export async function loadOlderChatHistory(chat: string): Promise<boolean> {
     const page = await fetchMamHistory(chat, {
       beforeId: contact?.mamFirstId,
       beforePlace: contact?.mamFirstPlace,
-      group: isRoom(contact),
     })
     // A page may hold nothing but receipts; older messages may follow.
     return !page.complete && contactOf(chat)?.mamFirstId !== contact?.mamFirstId

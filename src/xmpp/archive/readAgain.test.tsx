@@ -51,7 +51,7 @@ test('what waited in a group for a word about its device opens with it, wherever
   say('own', anna)
   fill(50, text)
   say('new', boris)
-  await fetchMamHistory(room, { group: true })
+  await fetchMamHistory(room)
   while (await loadOlderChatHistory(room));
   const open = () => messagesWith(room).flatMap(({ id, body }) => (body === 'Открылось' ? [id] : []))
   expect(open()).toEqual([])

@@ -1,9 +1,9 @@
 import { perAccount } from '@/core/account/perAccount'
 import { conditionOf } from '@/core/errorText'
 import { bareJid, isCabinRoom } from '@/core/jid'
+import { isRoomJid } from '@/core/session/contactOf'
 import { log } from '@/core/log/logger'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { isRoomJid } from '@/core/session/contactOf'
 import { placeOf } from '@/core/session/messageOrder'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
@@ -31,7 +31,7 @@ export async function readArchivesAgain(keys?: { otherKeys?: boolean }): Promise
 
 /** Answers how far down it was read. What an archive no longer has, or refuses, doesn't keep the rest closed. */
 async function readStretch({ chat, beforeId, beforePlace, downTo }: Stretch): Promise<number> {
-  const options = { group: isRoomJid(chat), keepCursor: true }
+  const options = { keepCursor: true }
   try {
     let page = await fetchMamHistory(chat, { ...options, beforeId, beforePlace })
     while (page.firstId && !page.complete && (page.firstPlace ?? 0) > downTo)

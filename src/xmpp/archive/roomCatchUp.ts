@@ -241,7 +241,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
   try {
     while (next === 'older') {
       const { beforeId, beforePlace } = run
-      const page = await fetchMamHistory(room, { group: true, beforeId, beforePlace, keepCursor: true })
+      const page = await fetchMamHistory(room, { beforeId, beforePlace, keepCursor: true })
       for (const id of [...page.archiveIds, ...page.messages.flatMap(messageIds)]) run.read.add(id)
       run.pages++
       run.newest ??= page.lastId
