@@ -22,7 +22,10 @@ interface DeletedHere {
 
 type Stretch = [from: number, to: number]
 
-/** Whoever deletes eight single messages of a chat each day gets there in a year, and then sees the oldest again. */
+/**
+ * Whoever deletes eight single messages of a chat each day, or four of a group, gets there in a year, and then sees the
+ * oldest again.
+ */
 const MAX_KEYS = 3000
 /** The outermost of many neighbours are known by name: the archive may have other times for them. */
 const NAMED = 100
@@ -208,6 +211,7 @@ export function withoutDeletedHere(account: string, peer: string, archived: read
  * don't encrypt.
  */
 export function isDeletedHere(account: string, peer: string, message: ChatMessage): boolean {
+  if (!message.encrypted) return false
   const { keys } = load(account, peer)
-  return message.encrypted === true && namesOf(message).some((name) => keys.includes(name))
+  return namesOf(message).some((name) => keys.includes(name))
 }

@@ -1,6 +1,7 @@
 import { useChatScreen } from '@/chat/chatScreenStore'
 import { bareJid, conversationKey } from '@/core/jid'
 import { hasOnePane } from '@/core/platform/detect'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
 import type { SessionFields } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
@@ -21,12 +22,15 @@ const isInOpenRoom = ({ activeJid, contacts }: SessionFields): boolean =>
   Boolean(activeJid && findContact(contacts, activeJid)?.mucJoined)
 
 const openTexts = ({ jid, activeJid, messages }: SessionFields) =>
-  (messages[conversationKey(jid ?? '', activeJid ?? '')] ?? []).filter(({ mine, omemoError }) => !mine && !omemoError)
+  messages[conversationKey(jid ?? '', activeJid ?? '')] ?? []
+const isReadable = ({ mine, omemoError }: ChatMessage) => !mine && !omemoError
 
 /** Whether one came into the open chat, or one that was locked opened. The others may only be the last ones left. */
 function hasNewText(now: SessionFields, before: SessionFields): boolean {
-  const [newest, known] = [openTexts(now).at(-1), openTexts(before)]
-  return newest !== undefined && newest.id !== known.at(-1)?.id && !known.some(({ id }) => id === newest.id)
+  const newest = openTexts(now).findLast(isReadable)
+  const known = openTexts(before)
+  if (!newest || newest.id === known.findLast(isReadable)?.id) return false
+  return !known.some((message) => message.id === newest.id && isReadable(message))
 }
 
 /** On a phone a group's members take the place of its chat. */
@@ -49,10 +53,11 @@ export function markReadWhileLooking(): void {
     if (!chat || !(await isViewing(bareJid(chat))) || openChat() !== chat) return
     onChatOpened(chat)
     clearTimeout(timer)
-    const tell = async () => {
+    const rest = since + READING_MS - Date.now()
+    if (rest <= 0) return tellHowFarRead(chat) // he may turn away in the same moment
+    timer = setTimeout(async () => {
       if (openChat() === chat && (await isViewing(bareJid(chat)))) tellHowFarRead(chat)
-    }
-    timer = setTimeout(() => void tell(), Math.max(0, since + READING_MS - Date.now()))
+    }, rest)
   }
   const lookAnew = () => {
     since = Date.now()

@@ -91,3 +91,10 @@ test('what was read without a line is told later also where the storage is full'
   await expect.poll(() => published).toEqual(['entry1'])
   full.mockRestore()
 })
+
+test('of what was taken back nobody tells that it was read: the phone may never get it', async () => {
+  for (const n of [8, 9]) comes(n)
+  session().markMessageRetracted(room, messagesWith(room).at(-1)!)
+  tellHowFarRead(room)
+  await expect.poll(() => published).toEqual(['entry8'])
+})

@@ -86,8 +86,9 @@ async function tell(chat: string, { id, stanzaId }: ReadMark): Promise<boolean> 
   return stanzaId ? publishDisplayedMds(chat, stanzaId, { group }) : isOnline()
 }
 
-/** Nobody waits to hear that the line about his call was seen. */
-const isText = ({ mine, omemoError, callEvent }: ChatMessage) => !mine && !omemoError && !callEvent
+/** Nobody waits to hear that the line about his call was seen, and other devices may never get what was taken back. */
+const isText = ({ mine, omemoError, callEvent, retracted }: ChatMessage) =>
+  !mine && !omemoError && !callEvent && !retracted
 
 /** The user looks at the chat. */
 export function tellHowFarRead(chat: string): void {
