@@ -13,6 +13,8 @@ interface DeletedHere {
   keys: string[]
   /** Those of them that their authors took back: no backup brings them here again. */
   takenBack: string[]
+  /** Own edits and deletions, each with the own text that it was about and that is gone, by their ids. */
+  changes: Change[]
   /** Neighbours that were deleted together: from after the first time up to the second. */
   stretches: Stretch[]
   /** So many of the keys came in the last minute before `at`, the time of the last deletion. */
@@ -21,6 +23,7 @@ interface DeletedHere {
 }
 
 type Stretch = [from: number, to: number]
+type Change = [id: string, textId: string]
 
 /**
  * Whoever deletes eight single messages of a chat each day, or four of a group, gets there in a year, and then sees the
@@ -40,15 +43,16 @@ const storageKey = (account: string, peer: string) => `${PREFIX}${bareJid(peer)}
 const stored = keptItems('tremzor.deletedHere', PREFIX)
 
 function load(account: string, peer: string): DeletedHere {
-  const { upTo, keys, takenBack, stretches, lately, at } = recordOf(
+  const { upTo, keys, takenBack, changes, stretches, lately, at } = recordOf(
     parseJson(stored.read(storageKey(account, peer)) ?? ''),
   )
-  const isStretch = (entry: unknown): entry is Stretch => Array.isArray(entry) && entry.length === 2
+  const isPair = (entry: unknown): entry is [never, never] => Array.isArray(entry) && entry.length === 2
   return {
     upTo: typeof upTo === 'number' ? upTo : 0,
     keys: Array.isArray(keys) ? keys : [],
     takenBack: Array.isArray(takenBack) ? takenBack : [],
-    stretches: Array.isArray(stretches) ? stretches.filter(isStretch) : [],
+    changes: Array.isArray(changes) ? changes.filter(isPair) : [],
+    stretches: Array.isArray(stretches) ? stretches.filter(isPair) : [],
     lately: Number(lately) || 0,
     at: Number(at) || 0,
   }
@@ -96,7 +100,7 @@ export function rememberDeleted(
   account: string,
   peer: string,
   messages: readonly ChatMessage[],
-  { upTo = 0, left }: { upTo?: number; left?: readonly ChatMessage[] } = {},
+  { upTo = 0, left, changes = [] }: { upTo?: number; left?: readonly ChatMessage[]; changes?: Change[] } = {},
 ): void {
   const known = load(account, peer)
   const stretches = [...known.stretches]
@@ -114,7 +118,15 @@ export function rememberDeleted(
   const takenBack = [...known.takenBack, ...gone].slice(-MAX_KEYS)
   const at = Date.now()
   const lately = Math.min(names.length + (at - known.at < STORED_AFTER_MS ? known.lately : 0), keys.length)
-  const next: DeletedHere = { upTo: Math.max(known.upTo, upTo), keys, takenBack, stretches, lately, at }
+  const next: DeletedHere = {
+    upTo: Math.max(known.upTo, upTo),
+    keys,
+    takenBack,
+    changes: [...known.changes, ...changes].slice(-MAX_KEYS),
+    stretches,
+    lately,
+    at,
+  }
   stored.write(storageKey(account, peer), JSON.stringify(next))
 }
 
@@ -152,7 +164,7 @@ export function withoutTakenBack(account: string, peer: string, saved: ChatMessa
 
 /** These come back from a backup. What was deleted before the first and after the last of them stays away. */
 export function forgetDeleted(account: string, peer: string, messages: readonly ChatMessage[]): void {
-  const { upTo, keys, takenBack, stretches } = load(account, peer)
+  const { upTo, keys, takenBack, changes, stretches } = load(account, peer)
   if (upTo === 0 && keys.length === 0) return
   const times = messages.map(({ ts }) => ts).toSorted((a, b) => a - b)
   const back = new Set(messages.flatMap(namesOf))
@@ -161,6 +173,7 @@ export function forgetDeleted(account: string, peer: string, messages: readonly 
     upTo: left.find(([from]) => from === 0)?.[1] ?? 0,
     keys: keys.filter((name) => !back.has(name)),
     takenBack,
+    changes,
     stretches: left.filter(([from]) => from > 0),
     lately: 0,
     at: 0,
@@ -181,14 +194,9 @@ export function withoutDeletedLately(account: string, peer: string, list: ChatMe
   return list.filter((message) => !isDeleted(message))
 }
 
-/** Which own text somebody took back for everybody, by the id of that deletion or of an earlier edit. */
-export function deletedWith(account: string, peer: string, changeId: string): string | undefined {
-  const { keys, takenBack } = load(account, peer)
-  const own = (id: string) => messageIdentity({ id, from: account, mine: true })
-  const at = /^(rt|ed)/.test(changeId) ? keys.lastIndexOf(own(changeId)) : -1
-  const text = keys.slice(0, Math.max(0, at)).findLast((name) => takenBack.includes(name)) // its changes follow it
-  return text?.slice(own('').length)
-}
+/** Which own text was taken back for everybody, by the id of that deletion or of an earlier edit. */
+export const deletedWith = (account: string, peer: string, changeId: string): string | undefined =>
+  load(account, peer).changes.find(([id]) => id === changeId)?.[1]
 
 /** By what names single messages were deleted, for a device that can't decrypt the archive's copies. */
 export const deletedNames = (account: string, peer: string): readonly string[] => load(account, peer).keys

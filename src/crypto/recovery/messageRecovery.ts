@@ -204,8 +204,9 @@ async function answer(exchange: Exchange, messageId: string, device: number): Pr
   // The device gets no message that was written while it was off its owner's list: it may be stolen. When another own
   // device wrote it, this one may have been off the list itself.
   const { id, text, message } = said
+  const times = message ? [message.ts, message.editedAt ?? message.ts] : []
   const isLeftOut = (other: number) =>
-    message !== undefined && (wasOffList(peer, other, message.ts) || message.readers?.includes(other) === false)
+    times.some((ts) => wasOffList(peer, other, ts)) || message?.readers?.includes(other) === false
   if (isLeftOut(device)) return false
   const sealed = await encryptMessage(peer, text, { isLeftOut })
   // The archive may have been read again meanwhile, which replaces the record by one that says the same.
@@ -237,6 +238,8 @@ function findSaid(exchange: Exchange, id: string): Said | undefined {
       text: encodeRecoveryReplacement(replacementOf(exchange, id, message)),
       message,
     }
+  // This device may have missed newer words: another one has them.
+  if (message && list.some((other) => other.mine && other.omemoError && other.id.startsWith('ed'))) return undefined
   if (message)
     return { id, text: encodeMessageAction({ v: 1, kind: 'edit', targetId: message.id, body: message.body }), message }
   const targetId = changed ? changed.retracted && changed.id : deletedWith(account, peer, id)

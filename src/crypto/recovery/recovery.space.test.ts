@@ -88,7 +88,10 @@ test('a device gets no text again that was written while its owner had it off hi
   }
   here.useSession.getState().setContacts([{ jid: boris, name: 'Борис', subscription: 'both' }])
   write('before', { ts: Date.now() - 60_000 })
+  write('edited', { ts: Date.now() - 60_000 })
   push([1])
+  const change = { kind: 'edit', targetId: 'edited', body: 'Новый код' } as const
+  here.applyOwnChange({ id: 'ed1', to: boris, body: '', change, ts: Date.now(), state: AT_ONCE, attempts: 0 })
   write('meanwhile')
   push([id])
   write('after', { ts: Date.now() + 1000 })
@@ -96,6 +99,7 @@ test('a device gets no text again that was written while its owner had it off hi
   const isAnswered = (messageId: string) => here.handleRecoveryRequest(boris, { type: 'request', messageId }, id)
   expect(await isAnswered('before')).toBe(true)
   expect(await isAnswered('meanwhile')).toBe(false)
+  expect(await isAnswered('ed1')).toBe(false)
   expect(await isAnswered('after')).toBe(true)
   expect(await isAnswered('from the phone')).toBe(false)
 })

@@ -130,3 +130,25 @@ test('a text that is taken back while it is unread leaves the count, once; one t
   applyModeration(room, 'm4')
   expect(unread()).toBe(1)
 })
+
+const direct = { from: boris, to: 'anna@a.test', mucNick: undefined }
+const closed = (id: string, ts: number) =>
+  said(id, boris, { ...direct, ts, body: '🔒', encrypted: false, omemoError: true, authenticatedSender: undefined })
+
+test('a stolen phone can’t hide what its owner’s new one wrote, by taking its id', () => {
+  session().addMessage(closed('m7', 3))
+  applyAction(boris, parsed(said('m7', boris, { ...direct, ts: 4 }), { retraction: { targetId: 'nothing' } }))
+  session().addMessage(said('m7', boris, { ...direct, ts: 3, body: 'Телефон украли' }))
+  expect(messagesWith(boris).map(({ body }) => body)).toEqual(['Телефон украли'])
+})
+
+test('an edit that is made once more, by two devices, undoes no newer one', () => {
+  session().addMessage(said('m2', boris, { ...direct, ts: 2 }))
+  session().addMessage(closed('ed1', 3))
+  const edit = (id: string, ts: number, body: string) =>
+    applyAction(boris, parsed(said(id, boris, { ...direct, ts, body }), { correction: { replaceId: 'm2' } }))
+  edit('ed2', 4, 'Новое')
+  edit('ed1', 8, 'Новое')
+  edit('ed1', 9, 'Прежнее')
+  expect(messagesWith(boris).map(({ body }) => body)).toEqual(['Новое'])
+})

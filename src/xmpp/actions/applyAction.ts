@@ -78,6 +78,7 @@ export function applyAuthenticatedCorrection(
   // The archive may hold an edit twice, or deliver an older one later: it must not undo a newer one.
   const isOld = fromArchive ? action.ts < editedAt || (isTaken && action.ts === editedAt) : isTaken
   if (!isOld) applyMessageCorrection(peer, target, action.body, action.id, action.ts)
+  else if (!isTaken) applyMessageCorrection(peer, target, target.body, action.id, editedAt) // a second copy is known
   return true
 }
 
@@ -93,7 +94,9 @@ function findClosedCopy(peer: string, action: ChatMessage): ChatMessage | undefi
   const copy = findSameIdentity(messagesWith(peer), action)
   const author = copy?.expectedSender ?? (copy && authorOf(copy, useSession.getState().jid))
   const isBySame = author === bareJid(action.authenticatedSender) && !isRefused(action)
-  return copy?.omemoError && isProven(action) && isBySame ? copy : undefined
+  // A stolen phone could take the id of a text that its owner's new one wrote.
+  const isChange = /^(ed|rt)/.test(action.id)
+  return isChange && copy?.omemoError && isProven(action) && isBySame ? copy : undefined
 }
 
 /** Applies an incoming edit or retraction, live or from an archive. */

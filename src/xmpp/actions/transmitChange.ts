@@ -124,8 +124,11 @@ export function applyOwnChange({ id, to, change }: QueuedChange): void {
     if (change.kind === 'retract') {
       deleteMessageLocal(to, message)
       // A device that gets the history from here can't decrypt any of them.
-      const changes = [...(message.takenEdits ?? []), id].map((id) => ({ ...message, id, stanzaIds: undefined }))
-      rememberDeleted(message.from, to, [{ ...message, retracted: true }, ...changes])
+      const ids = [...(message.takenEdits ?? []), id]
+      const changes = ids.map((change) => ({ ...message, id: change, stanzaIds: undefined }))
+      rememberDeleted(message.from, to, [{ ...message, retracted: true }, ...changes], {
+        changes: ids.map((change) => [change, targetId]),
+      })
     } else if (!message.takenEdits?.includes(id)) applyMessageCorrection(to, message, change.body, id, ts)
   }
   applyChange(to, { id: `own ${id}`, targetId, ts, apply })
