@@ -61,10 +61,9 @@ test('of a group that was cleared, nothing counts as read that the room merely r
   await said('m1', xml('delay', { xmlns: NS.DELAY, from: room, stamp: new Date().toISOString() }))
   await vi.advanceTimersByTimeAsync(1000)
   expect(sent.join()).not.toContain('id="m1"')
-  await said('m2')
-  await said('m3')
+  await Promise.all([said('m2'), said('m3')])
   await vi.advanceTimersByTimeAsync(0) // he may turn away at once
-  expect(sent.join()).toContain('id="m3"')
+  for (const id of ['m2', 'm3']) expect(sent.join()).toContain(`id="${id}"`) // each shows its readers
   deleteMessageLocal(room, messagesWith(room).at(-1)!)
   await vi.advanceTimersByTimeAsync(1000)
   expect(sent.at(-1)).toContain('id="m3"') // he has not read less since

@@ -71,7 +71,9 @@ export function applyAuthenticatedCorrection(
   const target = findActionTarget(peer, targetId, action)
   if (!target) return acceptActionForUnknownTarget(peer, targetId, action)
   const { jid, applyMessageCorrection } = useSession.getState()
-  if (target.retracted || !forgetMessageRecoveryAuthorization(bareJid(jid), bareJid(peer), messageIds(target)))
+  if (target.retracted) return false
+  // One that doesn't open is still asked for: the answer has the newest words.
+  if (!target.omemoError && !forgetMessageRecoveryAuthorization(bareJid(jid), bareJid(peer), messageIds(target)))
     return false
   const { takenEdits = [], editedAt = 0 } = target
   const isTaken = takenEdits.includes(action.id)

@@ -13,6 +13,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
 import { messageIds } from '@/core/session/messageIndex'
+import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { applyAction, applyModeration, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
@@ -21,8 +22,8 @@ import { noteRoomMessageKept } from '@/xmpp/archive/roomCatchUp'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMdsOf } from '@/xmpp/markers/displayedSync'
-import { handleReceiptOrMarker, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
-import { countsAsUnread, onIncomingMessage, readIfViewed } from '@/xmpp/notify/notificationPolicy'
+import { handleReceiptOrMarker, markChatDisplayed, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
+import { countsAsUnread, isViewing, onIncomingMessage, readIfViewed } from '@/xmpp/notify/notificationPolicy'
 import { FROM_REFUSED } from '@/xmpp/notify/notificationTexts'
 import { control, encryption, recovery } from '@/xmpp/ports'
 import { type Arrival, arrivalOf } from '@/xmpp/receiving/arrival'
@@ -105,6 +106,10 @@ async function answerAndNotify(
   const { mine, body, mediaKind, fileName, omemoError, authenticatedSender = '', senderDevice, ts } = message
   if (!mine && parsed.wantsReceipt && parsed.stanzaId && !group)
     void sendDeliveryReceipt(parsed.fullFrom || peer, parsed.stanzaId)
+  // A group shows beside each text who has read it; the watch over the open chat tells of the newest alone.
+  const named = group && !mine && !omemoError && !roomHistory && (assignedId(message, peer) ?? parsed.stanzaId)
+  if (named && findStoredMessage(peer, message.id) && (await isViewing(peer)))
+    void markChatDisplayed(peer, [named], { group })
   const secret = isSignalModeMessage(message)
   const content = encryption.isRefusedWriting(authenticatedSender, senderDevice, ts)
     ? { body: FROM_REFUSED }
