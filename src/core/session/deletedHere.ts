@@ -9,6 +9,8 @@ import { messageIdentity } from '@/core/session/messageOrder'
 interface DeletedHere {
   /** The chat was cleared: everything up to this time is gone. 0 when it never was. */
   upTo: number
+  /** When the last text was written that the chat had then. */
+  clearedTo: number
   /** `messageIdentity` of single messages, the last deleted last; in groups with the archive's id. */
   keys: string[]
   /** Those of them that their authors took back: no backup brings them here again. */
@@ -43,12 +45,13 @@ const storageKey = (account: string, peer: string) => `${PREFIX}${bareJid(peer)}
 const stored = keptItems('tremzor.deletedHere', PREFIX)
 
 function load(account: string, peer: string): DeletedHere {
-  const { upTo, keys, takenBack, changes, stretches, lately, at } = recordOf(
+  const { upTo, clearedTo, keys, takenBack, changes, stretches, lately, at } = recordOf(
     parseJson(stored.read(storageKey(account, peer)) ?? ''),
   )
   const isPair = (entry: unknown): entry is [never, never] => Array.isArray(entry) && entry.length === 2
   return {
     upTo: typeof upTo === 'number' ? upTo : 0,
+    clearedTo: Number(clearedTo) || 0,
     keys: Array.isArray(keys) ? keys : [],
     takenBack: Array.isArray(takenBack) ? takenBack : [],
     changes: Array.isArray(changes) ? changes.filter(isPair) : [],
@@ -100,7 +103,12 @@ export function rememberDeleted(
   account: string,
   peer: string,
   messages: readonly ChatMessage[],
-  { upTo = 0, left, changes = [] }: { upTo?: number; left?: readonly ChatMessage[]; changes?: Change[] } = {},
+  {
+    upTo = 0,
+    clearedTo = 0,
+    left,
+    changes = [],
+  }: { upTo?: number; clearedTo?: number; left?: readonly ChatMessage[]; changes?: Change[] } = {},
 ): void {
   const known = load(account, peer)
   const stretches = [...known.stretches]
@@ -120,6 +128,7 @@ export function rememberDeleted(
   const lately = Math.min(names.length + (at - known.at < STORED_AFTER_MS ? known.lately : 0), keys.length)
   const next: DeletedHere = {
     upTo: Math.max(known.upTo, upTo),
+    clearedTo: clearedTo || known.clearedTo,
     keys,
     takenBack,
     changes: [...known.changes, ...changes].slice(-MAX_KEYS),
@@ -139,7 +148,7 @@ export function rememberCleared(account: string, peer: string, messages: readonl
   const oldest = named.find(({ receipt }) => receipt !== 'sending' && receipt !== 'failed')
   const upTo = Math.min(named.length ? (oldest?.ts ?? 0) : lastTs, serverNow())
   const takenBack = messages.slice(0, -NAMED).filter(({ retracted }) => retracted)
-  rememberDeleted(account, peer, [...takenBack, ...named], { upTo })
+  rememberDeleted(account, peer, [...takenBack, ...named], { upTo, clearedTo: lastTs })
 }
 
 /** The archive may have another time for a message than its copy in a backup. */
@@ -171,6 +180,7 @@ export function forgetDeleted(account: string, peer: string, messages: readonly 
   const left = [[0, upTo] as Stretch, ...stretches].flatMap((stretch) => around(stretch, times))
   const next: DeletedHere = {
     upTo: left.find(([from]) => from === 0)?.[1] ?? 0,
+    clearedTo: 0,
     keys: keys.filter((name) => !back.has(name)),
     takenBack,
     changes,
@@ -203,6 +213,12 @@ export const deletedNames = (account: string, peer: string): readonly string[] =
 
 /** The archive holds nothing to show from before this time; 0 for a chat that was never cleared. */
 export const clearedUpTo = (account: string, peer: string): number => load(account, peer).upTo
+
+/** Whether a number of unread texts, up to one from that time, is from before the chat was cleared. */
+export function isClearedSince(account: string, peer: string, lastTs = 0): boolean {
+  const { clearedTo } = load(account, peer)
+  return clearedTo > 0 && lastTs <= clearedTo
+}
 
 /** Messages from the archive, less those that were deleted here. */
 export function withoutDeletedHere(account: string, peer: string, archived: readonly ChatMessage[]): ChatMessage[] {

@@ -146,6 +146,18 @@ test('where the texts are stored, they alone count: the number may be older than
   expect(row()?.unread).toBe(2)
 })
 
+test('whoever clears a chat right before a crash doesn’t find its number again', () => {
+  come(his(1), his(2))
+  const before = useChatPrefs.getState().byJid
+  session().clearChat(boris)
+  useChatPrefs.setState({ byJid: before })
+  restart()
+  expect(row()?.unread).toBe(0)
+  come(his(3))
+  restart()
+  expect(row()?.unread).toBe(1)
+})
+
 test('the past of an account that is new to the device is no news', () => {
   useChatPrefs.getState().patch(anna, { since: 2000 })
   come(his(1), his(2), his(3))

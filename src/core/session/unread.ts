@@ -8,6 +8,7 @@ import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Contact } from '@/core/session/contact'
 import { changeContact, findContact, patchContact, placeContact } from '@/core/session/contactList'
+import { isClearedSince } from '@/core/session/deletedHere'
 import { compareMessages, PLACE_STEP, placeOf } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { findMeant } from '@/core/session/sameMessage'
@@ -123,7 +124,12 @@ const undecided = perAccount(() => new Map<string, number>())
 export function withTexts(account: string, contact: Contact, list: readonly ChatMessage[]): Contact {
   const { jid } = contact
   const last = list.at(-1)
-  if (!last) return patchContact(contact, { unread: prefs().get(jid).unread ?? 0 })
+  if (!last) {
+    const { unread, lastTs } = prefs().get(jid)
+    // Who clears a chat right before a crash finds the number of before.
+    if (unread && isClearedSince(account, jid, lastTs)) prefs().setReadState(jid, { unread: 0 })
+    return patchContact(contact, { unread: prefs().get(jid).unread ?? 0 })
+  }
   if (prefs().get(jid).readUpToTs === undefined) beginReading(account, contact, list)
   const { unread = 0, unreadToId } = countUnread(contact, list)
   prefs().setReadState(jid, { unread, unreadToId, lastTs: last.ts })

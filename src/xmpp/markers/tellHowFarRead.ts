@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { keepItem, keepItemAnyway } from '@/core/keptStorage'
 import { isRecord } from '@/core/json'
 import { bareJid, conversationKey } from '@/core/jid'
@@ -59,11 +60,15 @@ function forget(account: string, chat: string): void {
   if (told) keep(account, others)
 }
 
+/** How far each chat was told in this run: an older mark must not come after it. */
+const furthest = perAccount(() => new Map<string, ReadMark>())
+
 /** Tells the others and the user's own devices, now or once they can be told. */
 async function tellRead(chat: string, mark: ReadMark): Promise<void> {
   const { account, sameAccount } = captureSession()
   // Whoever deletes the last text that he has read looks at an older one then.
-  if (isFurther(untold(account)[chat], mark)) return
+  if (isFurther(furthest().get(chat) ?? untold(account)[chat], mark)) return
+  furthest().set(chat, mark)
   const told = tell(chat, mark)
   // A line that has just died answers late, and the phone may be put away by then.
   const isHeard = await Promise.race([told, wait(ANSWER_MS).then(() => false)])
