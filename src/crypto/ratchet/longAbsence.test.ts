@@ -116,6 +116,18 @@ test('what came late in an earlier session doesn’t bring back one for places t
   expect(await shows(30)).toBe('here')
 })
 
+test('a restored backup also opens what its device wrote while it read its own words again', async () => {
+  const anna = await testDevice('anna@example.test')
+  const backup = withoutSendingChains(await anna.ask({ op: 'dumpSnapshot' }))
+  await anna.read(anna, await seals(anna, anna, 'read once'), Date.now())
+  // Sealing a text begins a session only where none is open.
+  const { jid, deviceId } = anna
+  await anna.ask({ op: 'processPreKey', jid, deviceId, bundle: await anna.bundle(), refresh: false })
+  const text = await anna.write(anna, 'text')
+  const restored = await testDevice(jid, backup)
+  expect(await restored.read(restored, text)).toBe('text')
+})
+
 /** Anna shows her place for weeks. Boris looks at it for a moment where `looks` says so, once for each 900 places. */
 async function afterWeeksOfPlaces(
   looks: (session: number) => boolean,

@@ -71,10 +71,13 @@ export class SessionCipher {
    * text, and without a one-time key that is forgotten by then.
    */
   private hidesOwnTexts(record: SessionRecord): boolean {
+    const open = record.getOpenSession()!
+    return this.isWithItself(open) && (!open.pendingPreKey || open.pendingPreKey.preKeyId !== undefined)
+  }
+
+  private isWithItself({ indexInfo }: SessionState): boolean {
     const identity = this.store.getIdentityKeyPair()
-    const { indexInfo, pendingPreKey } = record.getOpenSession()!
-    const isOwn = identity !== undefined && isSameKey(indexInfo.remoteIdentityKey, identity.pubKey)
-    return isOwn && (!pendingPreKey || pendingPreKey.preKeyId !== undefined)
+    return identity !== undefined && isSameKey(indexInfo.remoteIdentityKey, identity.pubKey)
   }
 
   /** `passing`: nobody stores the message. */
@@ -188,10 +191,12 @@ export class SessionCipher {
         throw new MessageCounterError('Key exchange was repeated')
       const plaintext = await this.decryptWith(session, message.message)
       if (!passing) delete session.begunInPassing
-      if (!record.noteRead(sentAt) && before && !isOpen(before)) {
-        // This session is read late: the other side has left it.
+      // This session is read late: the other side has left it.
+      const isLeft = !record.noteRead(sentAt) && before && !isOpen(before)
+      // No backup could read what this device answers itself, and it may read while a text is being sealed.
+      if (isLeft || this.isWithItself(session)) {
         record.archiveCurrentState()
-        record.promoteState(before)
+        if (before) record.promoteState(before)
       }
       this.save(record, session)
       if (usedPreKey !== undefined)
