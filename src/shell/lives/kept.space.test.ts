@@ -128,10 +128,10 @@ async function begin(): Promise<Life> {
 
   /**
    * The keys of what was written, edited and deleted since the backup went with the lost computer. Only friends are asked
-   * for it again, and not for what they said in a group.
+   * for it again, as long as they have it, and not for what they said in a group.
    */
   const mayMissNews = (device: TestDevice, text: Text) =>
-    text.openOn.has(device) && (GROUPS.includes(text.chat) || isOwn(device, text))
+    text.openOn.has(device) && (GROUPS.includes(text.chat) || isOwn(device, text) || text.hiddenOn.has(text.by))
   const mayStayClosed = (device: TestDevice, text: Text) => text.by !== device && mayMissNews(device, text)
   const isLostChange = (device: TestDevice, chat: string, { id, mine }: ChatMessage) =>
     /^(ed|rt)/.test(id) && (GROUPS.includes(chat) || mine) && texts.some((text) => text.openOn.has(device))
