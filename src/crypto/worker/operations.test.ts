@@ -27,7 +27,7 @@ test('a new device gets an identity and 20 one-time prekeys; a used one is repla
   expect(preKeys.map(({ id }) => id)).toEqual([1, 2, ...ids(4, 21)])
 })
 
-test('senders that chose the same one-time prekey are all read, however late, and none of them twice', async () => {
+test('senders that chose the same one-time prekey are all read, for two months, and none of them twice', async () => {
   const anna = await testDevice('anna@example.test')
   const [boris, clara, late] = [
     await testDevice('boris@example.test'),
@@ -48,17 +48,10 @@ test('senders that chose the same one-time prekey are all read, however late, an
   const baseKey = exchange.baseKey.map((byte, place) => (place === 32 ? byte ^ 0x80 : byte))
   const disguised = toBase64(legacyOmemoProfile.encodeKeyExchange({ ...exchange, baseKey }))
   await expect(anna.read(boris, { ...first, body: disguised })).rejects.toThrow('Bad MAC')
-  expect(await snapshotOf(anna)).toEqual(before)
-
-  vi.setSystemTime(Date.now() + 100 * 24 * 60 * 60 * 1000)
+  vi.setSystemTime(Date.now() + 61 * 24 * 60 * 60 * 1000)
   onTestFinished(() => void vi.useRealTimers())
-  await anna.ask({ op: 'getPublicBundle' })
-  expect(await anna.read(late, await late.write(anna, 'third'))).toBe('third')
-  for (let others = 0; others < 100; others++) {
-    expect(await snapshotOf(anna)).toHaveProperty('spentPreKey:1')
-    await boris.greet(anna, 0)
-    await anna.read(boris, await boris.write(anna, 'hello'))
-  }
+  await expect(anna.read(late, await late.write(anna, 'third'))).rejects.toThrow('Bad MAC')
+  expect(await snapshotOf(anna)).toEqual(before)
   await anna.ask({ op: 'getPublicBundle' })
   expect(await snapshotOf(anna)).not.toHaveProperty('spentPreKey:1')
 })

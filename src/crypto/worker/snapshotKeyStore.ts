@@ -20,11 +20,9 @@ function readKeyPair(record: unknown): KeyPair | undefined {
 
 /**
  * Senders choose among the published prekeys without knowing of each other, and a group message isn't sent again. So a
- * used prekey still decrypts other senders' first messages for as long as the catch-up reaches back. The latest ones stay
- * beyond that: a new device's texts wait closed until the user confirms it, which may take him months.
+ * used prekey still decrypts other senders' first messages for as long as a new device usually waits to be confirmed.
  */
-const SPENT_PREKEY_MS = 14 * 24 * 60 * 60 * 1000
-const SPENT_PREKEYS_KEPT = 100
+const SPENT_PREKEY_MS = 60 * 24 * 60 * 60 * 1000
 const SPENT_PREKEY = 'spentPreKey:'
 
 interface SpentPreKey {
@@ -135,15 +133,13 @@ export class SnapshotKeyStore implements RatchetKeyStore {
   }
 
   forgetOldSpentPreKeys(): void {
-    const spentAt = (key: string) => this.spentPreKey(Number(key.slice(SPENT_PREKEY.length)))?.at ?? 0
-    const spent = this.keys().filter((key) => key.startsWith(SPENT_PREKEY))
-    const beyondLimit = spent.toSorted((a, b) => spentAt(a) - spentAt(b)).slice(0, -SPENT_PREKEYS_KEPT)
-    for (const key of beyondLimit) if (Date.now() - spentAt(key) >= SPENT_PREKEY_MS) this.remove(key)
+    for (const key of this.keys())
+      if (key.startsWith(SPENT_PREKEY) && !this.spentPreKey(Number(key.slice(SPENT_PREKEY.length)))) this.remove(key)
   }
 
   private spentPreKey(id: number): SpentPreKey | undefined {
     const spent = this.get(SPENT_PREKEY + id) as SpentPreKey | undefined
-    return spent && Array.isArray(spent.ratchetKeys) ? spent : undefined
+    return spent && Array.isArray(spent.ratchetKeys) && Date.now() - spent.at < SPENT_PREKEY_MS ? spent : undefined
   }
 
   loadSignedPreKey = (id: number): KeyPair | undefined => readKeyPair(this.get(`signedPreKey:${id}`))
