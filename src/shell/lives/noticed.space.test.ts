@@ -48,8 +48,9 @@ async function begin(): Promise<Life> {
   }
 
   async function openChat(device: TestDevice, chat: string): Promise<void> {
+    const isThere = device.program.isFront && open.get(device) === chat
     device.program.comesToFront(true)
-    if (open.get(device) === chat) return look()
+    if (isThere) return look()
     device.does(({ useSession }) => useSession.getState().setActive(family.jidOf(device, chat)))
     open.set(device, chat)
     removed.get(device)!.delete(chat)
