@@ -179,12 +179,16 @@ async function begin(): Promise<Life> {
       .map((device) => ({ device, ids: family.shown(device, chat).map(({ id }) => id) }))
       .toSorted((a, b) => b.ids.length - a.ids.length)
     const [longest] = orders
+    const first = (id?: string) => textOf(chat, id ?? '')?.versions[0] ?? id
     return orders.flatMap(({ device, ids }) => {
       const common = ids.filter((id) => longest!.ids.includes(id))
       const theirs = longest!.ids.filter((id) => ids.includes(id))
-      return common.join() === theirs.join()
+      const at = common.findIndex((id, place) => id !== theirs[place])
+      return at < 0
         ? []
-        : [`${device.name} in ${chat}: another order than ${longest!.device.name}`]
+        : [
+            `${device.name} in ${chat}: "${first(common[at])}" stands where ${longest!.device.name} has "${first(theirs[at])}"`,
+          ]
     })
   }
 
