@@ -22,7 +22,7 @@ async function begin(): Promise<Life> {
   await family.confirmAll()
   await family.meetInGroups()
 
-  /** Texts that each person had before his eyes, by id. His devices tell each other of them. */
+  /** Texts that each person had before his eyes, by id. His devices tell each other of them, but not of taken back ones. */
   const read = new Map(family.people.map((person) => [person, new Set<string>()]))
   const setsByDevice = () => new Map(family.devices.map((device) => [device, new Set<string>()]))
   /** Missed calls, and when they were seen: other devices learn of them only with the next text. */
@@ -42,8 +42,9 @@ async function begin(): Promise<Life> {
     for (const [device, chat] of open)
       if (!device.isOpen) open.delete(device)
       else if (device.program.isFront)
-        for (const { id, mine, callEvent } of family.shown(device, chat))
-          if (!mine && !callEvent) read.get(device.person)!.add(id)
+        for (const { id, mine, callEvent, retracted } of family.shown(device, chat))
+          if (retracted) continue
+          else if (!mine && !callEvent) read.get(device.person)!.add(id)
           else if (!mine && !hasSeen(device, id)) seenCalls.get(device)!.set(id, Date.now())
   }
 
