@@ -279,8 +279,11 @@ async function begin(): Promise<Life> {
       },
       'restores its backup': {
         often: 1,
-        // On a slow line the others would go on for minutes with keys that it no longer has.
-        may: (device) => device.isReady && backups.has(device) && device.program.lagMs === 0,
+        // On a slow line others would go on for a while with keys that it no longer has.
+        may: (device) =>
+          device.isReady &&
+          backups.has(device) &&
+          family.devices.every((one) => !one.isOpen || one.program.lagMs === 0),
         does: async (device) => {
           const { file, shown } = backups.get(device)!
           await inTime(
