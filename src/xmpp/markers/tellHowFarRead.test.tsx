@@ -98,3 +98,12 @@ test('of what was taken back nobody tells that it was read: the phone may never 
   tellHowFarRead(room)
   await expect.poll(() => published).toEqual(['entry8'])
 })
+
+test('when the last text that was read is taken back, the one before it is told: the phone may never get the other', async () => {
+  for (const n of [8, 9]) comes(n)
+  tellHowFarRead(room)
+  await expect.poll(() => published).toEqual(['entry9'])
+  session().markMessageRetracted(room, messagesWith(room).at(-1)!)
+  tellHowFarRead(room)
+  await expect.poll(() => published).toEqual(['entry9', 'entry8'])
+})

@@ -60,6 +60,10 @@ function forget(account: string, chat: string): void {
   if (told) keep(account, others)
 }
 
+/** Other devices may never get that text, and then don't know what was read before it. */
+const isTakenBack = (chat: string, { id, stanzaId = id }: ReadMark) =>
+  Boolean(findStoredMessage(chat, stanzaId)?.retracted)
+
 /** How far each chat was told in this run: an older mark must not come after it. */
 const furthest = perAccount(() => new Map<string, ReadMark>())
 
@@ -67,7 +71,8 @@ const furthest = perAccount(() => new Map<string, ReadMark>())
 async function tellRead(chat: string, mark: ReadMark): Promise<void> {
   const { account, sameAccount } = captureSession()
   // Whoever deletes the last text that he has read looks at an older one then.
-  if (isFurther(furthest().get(chat) ?? untold(account)[chat], mark)) return
+  const known = furthest().get(chat) ?? untold(account)[chat]
+  if (isFurther(known, mark) && !isTakenBack(chat, known!)) return
   furthest().set(chat, mark)
   const told = tell(chat, mark)
   // A line that has just died answers late, and the phone may be put away by then.
