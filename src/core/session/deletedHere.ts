@@ -1,3 +1,5 @@
+import type { ChatPrefEntry } from '@/core/chatprefs/chatPrefEntry'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { keptItems } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 import { parseJson, recordOf } from '@/core/json'
@@ -11,6 +13,8 @@ interface DeletedHere {
   upTo: number
   /** When the last text was written that the chat had then. */
   clearedTo: number
+  /** The last text of somebody else among them: what comes then may be dated before it. */
+  clearedToId?: string
   /** `messageIdentity` of single messages, the last deleted last; in groups with the archive's id. */
   keys: string[]
   /** Those of them that their authors took back: no backup brings them here again. */
@@ -45,13 +49,14 @@ const storageKey = (account: string, peer: string) => `${PREFIX}${bareJid(peer)}
 const stored = keptItems('tremzor.deletedHere', PREFIX)
 
 function load(account: string, peer: string): DeletedHere {
-  const { upTo, clearedTo, keys, takenBack, changes, stretches, lately, at } = recordOf(
+  const { upTo, clearedTo, clearedToId, keys, takenBack, changes, stretches, lately, at } = recordOf(
     parseJson(stored.read(storageKey(account, peer)) ?? ''),
   )
   const isPair = (entry: unknown): entry is [never, never] => Array.isArray(entry) && entry.length === 2
   return {
     upTo: typeof upTo === 'number' ? upTo : 0,
     clearedTo: Number(clearedTo) || 0,
+    clearedToId: typeof clearedToId === 'string' ? clearedToId : undefined,
     keys: Array.isArray(keys) ? keys : [],
     takenBack: Array.isArray(takenBack) ? takenBack : [],
     changes: Array.isArray(changes) ? changes.filter(isPair) : [],
@@ -106,9 +111,12 @@ export function rememberDeleted(
   {
     upTo = 0,
     clearedTo = 0,
+    clearedToId,
     left,
     changes = [],
-  }: { upTo?: number; clearedTo?: number; left?: readonly ChatMessage[]; changes?: Change[] } = {},
+  }: Partial<Pick<DeletedHere, 'upTo' | 'clearedTo' | 'clearedToId' | 'changes'>> & {
+    left?: readonly ChatMessage[]
+  } = {},
 ): void {
   const known = load(account, peer)
   const stretches = [...known.stretches]
@@ -129,6 +137,7 @@ export function rememberDeleted(
   const next: DeletedHere = {
     upTo: Math.max(known.upTo, upTo),
     clearedTo: clearedTo || known.clearedTo,
+    clearedToId: clearedToId ?? known.clearedToId,
     keys,
     takenBack,
     changes: [...known.changes, ...changes].slice(-MAX_KEYS),
@@ -148,7 +157,9 @@ export function rememberCleared(account: string, peer: string, messages: readonl
   const oldest = named.find(({ receipt }) => receipt !== 'sending' && receipt !== 'failed')
   const upTo = Math.min(named.length ? (oldest?.ts ?? 0) : lastTs, serverNow())
   const takenBack = messages.slice(0, -NAMED).filter(({ retracted }) => retracted)
-  rememberDeleted(account, peer, [...takenBack, ...named], { upTo, clearedTo: lastTs })
+  const clearedTo = Math.min(lastTs, serverNow())
+  const clearedToId = useChatPrefs.getState().get(peer).unreadToId
+  rememberDeleted(account, peer, [...takenBack, ...named], { upTo, clearedTo, clearedToId })
 }
 
 /** The archive may have another time for a message than its copy in a backup. */
@@ -214,10 +225,10 @@ export const deletedNames = (account: string, peer: string): readonly string[] =
 /** The archive holds nothing to show from before this time; 0 for a chat that was never cleared. */
 export const clearedUpTo = (account: string, peer: string): number => load(account, peer).upTo
 
-/** Whether a number of unread texts, up to one from that time, is from before the chat was cleared. */
-export function isClearedSince(account: string, peer: string, lastTs = 0): boolean {
-  const { clearedTo } = load(account, peer)
-  return clearedTo > 0 && lastTs <= clearedTo
+/** Whether the chat was cleared after this was kept of it. Clearing it also read it. */
+export function isClearedSince(account: string, peer: string, { lastTs = 0, readUpToId }: ChatPrefEntry): boolean {
+  const { clearedTo, clearedToId } = load(account, peer)
+  return clearedTo > 0 && lastTs <= clearedTo && readUpToId !== clearedToId
 }
 
 /** Messages from the archive, less those that were deleted here. */

@@ -158,6 +158,14 @@ test('whoever clears a chat right before a crash doesn’t find its number again
   expect(row()?.unread).toBe(1)
 })
 
+test('what was on its way to a cleared chat is still news after a restart, though it is dated before the last text', () => {
+  come(his(100), his(107))
+  session().clearChat(boris)
+  come(his(109, { ts: 103_000 }))
+  restart()
+  expect(row()?.unread).toBe(1)
+})
+
 test('the past of an account that is new to the device is no news', () => {
   useChatPrefs.getState().patch(anna, { since: 2000 })
   come(his(1), his(2), his(3))

@@ -125,9 +125,9 @@ export function withTexts(account: string, contact: Contact, list: readonly Chat
   const { jid } = contact
   const last = list.at(-1)
   if (!last) {
-    const { unread, lastTs } = prefs().get(jid)
+    const before = prefs().get(jid)
     // Who clears a chat right before a crash finds the number of before.
-    if (unread && isClearedSince(account, jid, lastTs)) prefs().setReadState(jid, { unread: 0 })
+    if (before.unread && isClearedSince(account, jid, before)) prefs().setReadState(jid, { unread: 0 })
     return patchContact(contact, { unread: prefs().get(jid).unread ?? 0 })
   }
   if (prefs().get(jid).readUpToTs === undefined) beginReading(account, contact, list)
