@@ -128,6 +128,19 @@ test('a restored backup also opens what its device wrote while it read its own w
   expect(await restored.read(restored, text)).toBe('text')
 })
 
+test('a device that reads its own words while it seals the next ones has a session for them, which a backup can read', async () => {
+  const anna = await testDevice('anna@example.test')
+  const backup = withoutSendingChains(await anna.ask({ op: 'dumpSnapshot' }))
+  const first = await seals(anna, anna, 'first')
+  const { jid, deviceId } = anna
+  expect(await anna.ask({ op: 'missingSession', jid, deviceId, passing: false })).toBeNull()
+  await anna.read(anna, first)
+  const next = await anna.write(anna, 'next')
+  const restored = await testDevice(jid, backup)
+  expect(await restored.read(restored, next)).toBe('next')
+  expect(await restored.read(restored, first)).toBe('first')
+})
+
 /** Anna shows her place for weeks. Boris looks at it for a moment where `looks` says so, once for each 900 places. */
 async function afterWeeksOfPlaces(
   looks: (session: number) => boolean,

@@ -4,7 +4,7 @@ import { runSerialForAddress } from './addressQueue'
 import { advanceChain, stepReceiving, stepSending } from './chains'
 import { deviceAddress, type KeyAside, type RatchetKeyStore } from './keyStore'
 import { legacyOmemoProfile } from './legacyProfile'
-import { aesCbcDecrypt, aesCbcEncrypt, hkdf } from './primitives'
+import { aesCbcDecrypt, aesCbcEncrypt, equalBytes, hkdf } from './primitives'
 import { isSameKey, SessionBuilder } from './sessionBuilder'
 import {
   type Chain,
@@ -198,7 +198,9 @@ export class SessionCipher {
         record.archiveCurrentState()
         if (before) record.promoteState(before)
       }
-      this.save(record, session)
+      // Its own next text goes on in the session that it has just read from, unless a one-time key opened that.
+      const isStillSending = before && usedPreKey === undefined && equalBytes(before.indexInfo.baseKey, message.baseKey)
+      this.save(record, isStillSending ? before : session)
       if (usedPreKey !== undefined)
         this.store.spendPreKey(usedPreKey, legacyOmemoProfile.parseMessage(message.message).ephemeralKey)
       return plaintext
