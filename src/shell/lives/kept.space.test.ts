@@ -133,8 +133,8 @@ async function begin(): Promise<Life> {
   const mayMissNews = (device: TestDevice, text: Text) =>
     text.openOn.has(device) && (GROUPS.includes(text.chat) || isOwn(device, text) || text.hiddenOn.has(text.by))
   const mayStayClosed = (device: TestDevice, text: Text) => text.by !== device && mayMissNews(device, text)
-  const isLostChange = (device: TestDevice, chat: string, { id, mine }: ChatMessage) =>
-    /^(ed|rt)/.test(id) && (GROUPS.includes(chat) || mine) && texts.some((text) => text.openOn.has(device))
+  const isLostChange = (device: TestDevice, chat: string, { id }: ChatMessage) =>
+    /^(ed|rt)/.test(id) && texts.some((text) => text.chat === chat && mayMissNews(device, text))
 
   function faultsOf(device: TestDevice, chat: string): string[] {
     const faults: string[] = []

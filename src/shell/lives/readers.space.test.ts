@@ -290,7 +290,7 @@ async function begin(): Promise<Life> {
     },
     refuses: {
       often: 8,
-      may: ({ isOpen, disk }) => isOpen && disk.local.room > 0, // otherwise it holds until the next start, and the user reads so
+      may: ({ isOpen, disk }) => isOpen && !disk.local.isFull, // otherwise it holds until the next start, and the user reads so
       does: (device, choice) =>
         refuse(
           device,

@@ -9,6 +9,10 @@ const LONGEST_UNWRITTEN_MS = 60_000
 class TestStorage {
   /** How many more characters it takes. */
   room = Infinity
+  /** Also when a few characters fit since something was deleted. */
+  get isFull(): boolean {
+    return this.room < Infinity
+  }
   private readonly items = new Map<string, string>()
   private changes: { at: number; key: string; before: string | undefined }[] = []
 

@@ -143,12 +143,12 @@ export class Family {
     },
     'has a full storage': {
       often: 0.5,
-      may: ({ isOpen, disk }) => isOpen && disk.local.room > 0,
+      may: ({ isOpen, disk }) => isOpen && !disk.local.isFull,
       does: ({ disk }) => (disk.local.room = 0),
     },
     'has room again': {
       often: 1,
-      may: ({ isOpen, disk }) => isOpen && disk.local.room <= 0,
+      may: ({ isOpen, disk }) => isOpen && disk.local.isFull,
       does: ({ disk }) => (disk.local.room = Infinity),
     },
     'is closed': { often: 3, does: (device) => device.close('closed') },
