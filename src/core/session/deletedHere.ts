@@ -4,7 +4,7 @@ import { keptItems } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 import { parseJson, recordOf } from '@/core/json'
 import { serverNow } from '@/core/serverTime'
-import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
 
 /** What the user deleted from a chat on this device. The server's archive still has it, and would bring it back. */
@@ -70,10 +70,8 @@ const namesInArchive = (message: ChatMessage): string[] =>
   (message.stanzaIds ?? []).map(({ id }) => messageIdentity({ ...message, id }))
 
 /** Whoever missed the confirmation sends a text again, and a group's archive calls that one otherwise. */
-const provenName = (message: ChatMessage): string[] => {
-  const writer = writerOf(message)
-  return writer ? [`${writer} ${message.id}`] : []
-}
+const provenName = ({ authenticatedSender, id }: ChatMessage): string[] =>
+  authenticatedSender ? [`${authenticatedSender} ${id}`] : []
 
 /** By any of these it may be known that a message was deleted. */
 const namesOf = (message: ChatMessage): string[] => [

@@ -1,27 +1,20 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { MAX_PEER_DEVICES } from '@/core/incomingBounds'
 import { NS } from '@/core/namespaces'
 import { toastRoot } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
-import { getVerifiedRecipientRoster, takeDeviceListPush } from '@/crypto/manager/deviceLists'
+import { takeDeviceListPush } from '@/crypto/manager/deviceLists'
 import { omemo } from '@/crypto/manager/managerState'
-import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
-import { setXmpp } from '@/xmpp/client/sessionRuntime'
-
-vi.mock('@/crypto/keys/workerOperations', () => ({ workerGetPinnedIdentities: () => Promise.resolve([]) }))
+import { xml } from '@/xmpp/client/createXmppClient'
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
 const vera = 'vera@kavinta.test'
 
-function listOf(ids: readonly number[]) {
-  const list = xml('list', { xmlns: NS.OMEMO }, ...ids.map((id) => xml('device', { id: String(id) })))
-  return xml('items', { node: `${NS.OMEMO}.devicelist` }, xml('item', {}, list))
-}
-
 function pushed(from: string, ids: readonly number[]): readonly number[] {
-  const items = listOf(ids)
+  const list = xml('list', { xmlns: NS.OMEMO }, ...ids.map((id) => xml('device', { id: String(id) })))
+  const items = xml('items', { node: `${NS.OMEMO}.devicelist` }, xml('item', {}, list))
   return takeDeviceListPush(xml('message', { from }, xml('event', { xmlns: `${NS.PUBSUB}#event` }, items)))!.ids!
 }
 
@@ -44,19 +37,4 @@ test('a device that was taken off and came back while this one was switched off 
   pushed(vera, [1, 7])
   pushed(vera, [1, 7, 8])
   expect(toastRoot().textContent.match(/Открыто устройство, которое вы убрали: 7\./g)).toHaveLength(1)
-})
-
-test('on a line so slow that each list comes late the next try finds it', async () => {
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
-  const answer = xml('iq', { type: 'result' }, xml('pubsub', { xmlns: NS.PUBSUB }, listOf([7])))
-  const request = () => new Promise((resolve) => setTimeout(resolve, 7000, answer))
-  setXmpp({ iqCaller: { request } } as unknown as XmppClient)
-  onTestFinished(() => setXmpp(null))
-  const tries = [0, 8000].map(async (wait) => {
-    await new Promise((resolve) => setTimeout(resolve, wait))
-    return (await getVerifiedRecipientRoster('olga@kavinta.test'))?.ids
-  })
-  await vi.advanceTimersByTimeAsync(20_000)
-  expect(await Promise.all(tries)).toEqual([undefined, [7]])
 })

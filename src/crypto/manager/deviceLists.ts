@@ -189,35 +189,29 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
     markUnreadable(peer, isRefusal(failure) || isItemNotFound(failure))
     return verify ? [] : knownDeviceIds(peer)
   }
-  const take = (reply: Element) => {
-    const { ids, complete } = readDeviceList(itemContent(reply, 'list'))
-    return verify && !complete ? refuse() : accept(bounded(peer, ids))
-  }
-  const request = xmpp.iqCaller.request(readRequest(peer, DEVICE_LIST_NODE))
   let reply: Element | undefined
   try {
-    reply = await withTimeout(request, DEVICE_LIST_TIMEOUT_MS, 'OMEMO_DEVICE_LIST_TIMEOUT')
+    reply = await withTimeout(
+      xmpp.iqCaller.request(readRequest(peer, DEVICE_LIST_NODE)),
+      DEVICE_LIST_TIMEOUT_MS,
+      'OMEMO_DEVICE_LIST_TIMEOUT',
+    )
   } catch (error) {
     failure = error
   }
   check()
   if (verify && lists.get(peer)?.ids !== known?.ids) return []
-  if (reply) return take(reply)
+  if (reply) {
+    const { ids, complete } = readDeviceList(itemContent(reply, 'list'))
+    return verify && !complete ? refuse() : accept(bounded(peer, ids))
+  }
   if (isItemNotFound(failure) && !isStranger(peer)) {
     log.info('omemo', 'узла devicelist ещё нет – считаем список пустым', { jid: peer })
     return accept([])
   }
   const timedOut = failure instanceof TookTooLong
   log.warn('omemo', timedOut ? 'fetch device list timeout' : 'fetch device list failed', { jid: peer, err: failure })
-  const outdated = refuse()
-  const { ids } = lists.get(peer)!
-  /** On a slow line each answer is late. It counts for the next message, unless another list came in between. */
-  const takeLate = (late: Element) => {
-    capture.check()
-    if (lists.get(peer)?.ids === ids) take(late)
-  }
-  if (timedOut) request.then(takeLate).catch(() => {}) // the next message asks again
-  return outdated
+  return refuse()
 }
 
 /**
