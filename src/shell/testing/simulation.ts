@@ -137,7 +137,7 @@ const NOBODY = 'ws://127.0.0.1:1'
 class Line extends RealSocket {
   readonly program: Program
   /** What is still on its way, and when the last of it arrives. */
-  private late = 0
+  private readonly late: (() => void)[] = []
   private lastAt = 0
 
   constructor(address: string, protocols?: string[]) {
@@ -177,12 +177,9 @@ class Line extends RealSocket {
     const { program } = this
     const now = Date.now()
     this.lastAt = Math.max(this.lastAt, now + program.lagMs)
-    if (this.lastAt <= now && this.late === 0) return program.does(tell)
-    this.late++
-    program.after(this.lastAt - now, () => {
-      this.late--
-      tell()
-    })
+    if (this.lastAt <= now && this.late.length === 0) return program.does(tell)
+    this.late.push(tell)
+    program.after(this.lastAt - now, () => this.late.shift()!()) // timers of one moment may end in another order
   }
 
   override emit(event: string, ...data: unknown[]): boolean {
