@@ -4,7 +4,7 @@ import { keptItems } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 import { parseJson, recordOf } from '@/core/json'
 import { serverNow } from '@/core/serverTime'
-import type { ChatMessage } from '@/core/session/chatMessage'
+import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
 
 /** What the user deleted from a chat on this device. The server's archive still has it, and would bring it back. */
@@ -69,21 +69,27 @@ function load(account: string, peer: string): DeletedHere {
 const namesInArchive = (message: ChatMessage): string[] =>
   (message.stanzaIds ?? []).map(({ id }) => messageIdentity({ ...message, id }))
 
-/** Whoever missed the confirmation sends a text again, and a group's archive calls that one otherwise. */
-const provenName = ({ authenticatedSender, id }: ChatMessage): string[] =>
-  authenticatedSender ? [`${authenticatedSender} ${id}`] : []
+/**
+ * Whoever missed the confirmation sends a text again, and a group's archive calls that one otherwise. Of a closed text only
+ * the room tells the writer. A plain one has no such name: simple bots use their ids again.
+ */
+function writerName({ authenticatedSender, expectedSender, omemoError, id }: ChatMessage): string[] {
+  const writer = authenticatedSender ?? (omemoError && expectedSender)
+  return writer ? [`${writer} ${id}`] : []
+}
 
 /** By any of these it may be known that a message was deleted. */
 const namesOf = (message: ChatMessage): string[] => [
   messageIdentity(message),
-  ...provenName(message),
+  ...writerName(message),
   ...namesInArchive(message),
 ]
 
 /** In a group a stranger can write under the nick and the id of another message, which must not stay away with his. */
 function namesToKeep(message: ChatMessage): string[] {
-  const names = message.mucNick && !message.mine ? [...provenName(message), ...namesInArchive(message)] : []
-  return names.length > 0 ? names : [messageIdentity(message)]
+  if (!message.mucNick || message.mine) return [messageIdentity(message)]
+  const isKnown = message.authenticatedSender || message.stanzaIds?.length
+  return [...(isKnown ? [] : [messageIdentity(message)]), ...writerName(message), ...namesInArchive(message)]
 }
 
 /** Messages without one between them that stays, by their times. */
@@ -188,11 +194,13 @@ export function forgetDeleted(account: string, peer: string, messages: readonly 
   if (upTo === 0 && keys.length === 0) return
   const times = messages.map(({ ts }) => ts).toSorted((a, b) => a - b)
   const back = new Set(messages.flatMap(namesOf))
+  // A closed copy may be older than the archive's word on its writer.
+  const unsigned = messages.filter((message) => message.omemoError && !writerOf(message)).map(({ id }) => ` ${id}`)
   const left = [[0, upTo] as Stretch, ...stretches].flatMap((stretch) => around(stretch, times))
   const next: DeletedHere = {
     upTo: left.find(([from]) => from === 0)?.[1] ?? 0,
     clearedTo: 0,
-    keys: keys.filter((name) => !back.has(name)),
+    keys: keys.filter((name) => !back.has(name) && !unsigned.some((id) => name.endsWith(id))),
     takenBack,
     changes,
     stretches: left.filter(([from]) => from > 0),

@@ -98,3 +98,22 @@ test('of thousands that were deleted together none comes back, and what was left
   expect(withoutDeletedHere(me, boris, earlier)).toEqual([])
   expect(localStorage.getItem(`tremzor.deletedHere.v1:${boris}:${me}`)!.length).toBeLessThan(20_000)
 })
+
+test('a closed text of a group stays away when it was sent twice, but not what a bot writes under the same id', async () => {
+  localStorage.clear()
+  const { rememberDeleted, withoutDeletedHere } = await openPage()
+  const room = 'dacha@rooms.kavinta.test'
+  const text = { from: room, to: room, body: '', ts: 1000, mine: false, mucNick: 'Боря', expectedSender: boris }
+  const copy = (id: string, archiveId: string, more: object) => ({
+    ...text,
+    id,
+    stanzaIds: [{ by: room, id: archiveId }],
+    ...more,
+  })
+  const closed = { omemoError: true as const }
+  const opened = { encrypted: true, expectedSender: undefined, authenticatedSender: boris }
+  rememberDeleted(me, room, [copy('1', 'a1', closed), copy('2', 'a2', {})])
+  const again = [copy('1', 'a3', closed), copy('1', 'a3', opened), copy('2', 'a4', {})]
+  const strangers = copy('1', 'a5', { ...closed, expectedSender: 'vera@kavinta.test' })
+  expect(withoutDeletedHere(me, room, [...again, strangers])).toEqual([again[2], strangers])
+})

@@ -70,13 +70,8 @@ export const workerProcessPreKey = (
   )
 
 /** Ends all sessions that send: each person's next message begins a new one. What comes in the old ones is still read. */
-export async function workerEndSessions(account: string): Promise<void> {
-  const { withoutSendingChains } = await import('@/crypto/ratchet/withoutSendingChains')
-  await changeKeys(account, async () => {
-    const snapshot = await workerRequest({ op: 'dumpSnapshot' })
-    await workerRequest({ op: 'loadSnapshot', snapshot: withoutSendingChains(snapshot) })
-  })
-}
+export const workerEndSessions = (account: string): Promise<void> =>
+  changeKeys(account, () => workerRequest({ op: 'endSessions' }))
 
 /** Whether a message can be encrypted for the device at once. */
 export const workerHasSession = (account: string, jid: string, deviceId: number): Promise<boolean> =>

@@ -1,22 +1,27 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { MAX_PEER_DEVICES } from '@/core/incomingBounds'
 import { NS } from '@/core/namespaces'
 import { toastRoot } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
-import { takeDeviceListPush } from '@/crypto/manager/deviceLists'
+import { getVerifiedRecipientRoster, takeDeviceListPush } from '@/crypto/manager/deviceLists'
 import { omemo } from '@/crypto/manager/managerState'
-import { xml } from '@/xmpp/client/createXmppClient'
+import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { setXmpp } from '@/xmpp/client/sessionRuntime'
+
+vi.mock('@/crypto/keys/workerOperations', () => ({ workerGetPinnedIdentities: () => Promise.resolve([]) }))
 
 const anna = 'anna@kavinta.test'
 const boris = 'boris@kavinta.test'
 const vera = 'vera@kavinta.test'
 
-function pushed(from: string, ids: readonly number[]): readonly number[] {
+function itemsOf(ids: readonly number[]) {
   const list = xml('list', { xmlns: NS.OMEMO }, ...ids.map((id) => xml('device', { id: String(id) })))
-  const items = xml('items', { node: `${NS.OMEMO}.devicelist` }, xml('item', {}, list))
-  return takeDeviceListPush(xml('message', { from }, xml('event', { xmlns: `${NS.PUBSUB}#event` }, items)))!.ids!
+  return xml('items', { node: `${NS.OMEMO}.devicelist` }, xml('item', {}, list))
 }
+
+const pushed = (from: string, ids: readonly number[]): readonly number[] =>
+  takeDeviceListPush(xml('message', { from }, xml('event', { xmlns: `${NS.PUBSUB}#event` }, itemsOf(ids))))!.ids!
 
 test('thousands of devices on a list push out none that are known', () => {
   Object.assign(omemo, { account: anna, deviceId: 1 })
@@ -37,4 +42,19 @@ test('a device that was taken off and came back while this one was switched off 
   pushed(vera, [1, 7])
   pushed(vera, [1, 7, 8])
   expect(toastRoot().textContent.match(/Открыто устройство, которое вы убрали: 7\./g)).toHaveLength(1)
+})
+
+test('on a slow line the second try waits until the list is there', async () => {
+  vi.useFakeTimers()
+  Object.assign(omemo, { account: anna, deviceId: 1 })
+  const answer = xml('iq', { type: 'result' }, xml('pubsub', { xmlns: NS.PUBSUB }, itemsOf([7])))
+  const request = () => new Promise((resolve) => setTimeout(resolve, 7000, answer))
+  setXmpp({ iqCaller: { request } } as unknown as XmppClient)
+  for (const devices of [undefined, [7]]) {
+    const roster = getVerifiedRecipientRoster(boris)
+    await vi.advanceTimersByTimeAsync(7000)
+    expect((await roster)?.ids).toEqual(devices)
+  }
+  setXmpp(null)
+  vi.useRealTimers()
 })

@@ -29,6 +29,7 @@ const DEVICE_LIST_MAX_AGE_MS = 5 * 60_000
 /** A list that couldn't be read is asked for again after this time. */
 const DEVICE_LIST_RETRY_MS = 60_000
 const DEVICE_LIST_TIMEOUT_MS = 6_000
+const LATE_LIST_TIMEOUT_MS = 15_000
 const OWN_ROSTER_MAX_AGE_MS = 30_000
 const VERIFIED_ROSTER_TTL_MS = 30_000
 const SENDER_REFRESH_MS = 5 * 60_000
@@ -44,6 +45,9 @@ interface KnownList {
 
 /** The last known list of every person, whether read, published or pushed. Kept when the account changes. */
 const lists = new Map<string, KnownList>()
+
+/** Connections where a list didn't come in time. On a slow line none does: what needs one waits longer there. */
+const slowLines = new WeakSet<XmppClient>()
 
 /** Told when something about somebody's published keys became known. */
 export const keysLearned = signal()
@@ -184,6 +188,8 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
     if (verify) verifiedRosters.set(peer, { account: capture.account, xmpp, ids, checkedAt: Date.now() })
     return ids
   }
+  const isNeeded = verify || !known?.ids.length
+  const patience = isNeeded && slowLines.has(xmpp) ? LATE_LIST_TIMEOUT_MS : DEVICE_LIST_TIMEOUT_MS
   let failure: unknown
   const refuse = () => {
     markUnreadable(peer, isRefusal(failure) || isItemNotFound(failure))
@@ -193,7 +199,7 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
   try {
     reply = await withTimeout(
       xmpp.iqCaller.request(readRequest(peer, DEVICE_LIST_NODE)),
-      DEVICE_LIST_TIMEOUT_MS,
+      patience,
       'OMEMO_DEVICE_LIST_TIMEOUT',
     )
   } catch (error) {
@@ -210,6 +216,7 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
     return accept([])
   }
   const timedOut = failure instanceof TookTooLong
+  if (timedOut) slowLines.add(xmpp)
   log.warn('omemo', timedOut ? 'fetch device list timeout' : 'fetch device list failed', { jid: peer, err: failure })
   return refuse()
 }

@@ -2,6 +2,7 @@ import { fromBase64, toBase64, type Bytes } from '@/core/bytes'
 import { decryptOmemoPayload } from '@/crypto/payload/omemoPayload'
 import { deviceAddress } from '@/crypto/ratchet/keyStore'
 import { SessionCipher } from '@/crypto/ratchet/sessionCipher'
+import { withoutSendingChains } from '@/crypto/ratchet/withoutSendingChains'
 import { fingerprintOfIdentityKey } from '@/crypto/trust/fingerprint'
 import { ensureIdentity, getPublicBundle, processPreKey } from './identity'
 import { getCachedPayloadKey, putCachedPayloadKey } from './payloadKeyCache'
@@ -91,6 +92,7 @@ const operations: { [Op in WorkerOp]: Operation<Op> } = {
     if (payload.hash) putCachedPayloadKey(store, payload.hash, { keyB64, messageDigest: payload.messageDigest })
     return { keyB64, text }
   },
+  endSessions: (store) => store.loadSnapshot(withoutSendingChains(store.dumpSnapshot())),
   removeSession: (store, device) => store.removeSession(deviceAddress(device)),
   forgetDevice: (store, device) => {
     store.removeSession(deviceAddress(device))

@@ -107,6 +107,7 @@ export interface WorkerOperations {
     takes: ReceivedKey & { fresh: boolean; payload: ReceivedPayload }
     gives: OpenedPayload
   }
+  endSessions: { takes: object; gives: void }
   removeSession: { takes: DeviceRef; gives: void }
   forgetDevice: { takes: DeviceRef; gives: void }
   getCachedPayloadKey: { takes: { hash: string }; gives: CachedPayloadKey | null }

@@ -1,4 +1,5 @@
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
+import { rememberDeleted } from '@/core/session/deletedHere'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { correctMessage } from '@/xmpp/actions/editAndRetract'
@@ -34,4 +35,25 @@ test('a text that failed and was edited since goes again itself', async () => {
   correctMessage(boris, 'm2', 'Привет')
   await retryChatMessage('m2', boris)
   expect(outbox.items()).toMatchObject([{ id: 'm2', state: { is: 'due' } }, { change: { body: 'Привет' } }])
+})
+
+test('a waiting text that was deleted in another tab, or right before a crash, does not come back as failed', async () => {
+  const { reset, setOnline } = useSession.getState()
+  reset()
+  setOnline(`${anna}/1`)
+  const outbox = getTextOutbox()
+  const waiting = { to: boris, body: 'Привет', state: { is: 'failed' }, attempts: 0 } as const
+  for (const [id, ts] of [['m3', 5000] as const, ['m4', 6000] as const]) {
+    outbox.enqueue({ ...waiting, id, ts })
+    useSession.getState().addMessage({ id, from: anna, to: boris, body: 'Привет', mine: true, ts, receipt: 'sending' })
+  }
+  rememberDeleted(
+    anna,
+    boris,
+    messagesWith(boris).filter(({ id }) => id === 'm3'),
+  )
+  localStorage.setItem(outboxKey(anna), '[]')
+  dispatchEvent(new StorageEvent('storage', { key: outboxKey(anna) }))
+  await vi.waitFor(() => expect(messagesWith(boris).map(({ id }) => id)).not.toContain('m3'))
+  expect(messagesWith(boris).at(-1)).toMatchObject({ id: 'm4', receipt: 'failed' })
 })

@@ -1,11 +1,13 @@
 import { userErrorText } from '@/core/errorText'
 import { onAnnounced } from '@/core/appBus'
 import { calmly } from '@/core/calmly'
+import { decisionsRestored } from '@/core/decisionCopy'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { contactOf, isRoomJid } from '@/core/session/contactOf'
+import { isDeletedHere } from '@/core/session/deletedHere'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { applyOwnChange, isQueuedChange, type QueuedChange, transmitChange } from '@/xmpp/actions/transmitChange'
@@ -78,6 +80,14 @@ function onChangeFailed({ id, to, change, error = '' }: QueuedChange): void {
   showToast(`Реакция не отправлена: ${userErrorText(error)}`)
 }
 
+/** The queue's older copy also had what was deleted right before a crash. */
+function dropDeleted({ id, to }: OutboxItem): void {
+  const { jid, deleteMessageLocal } = useSession.getState()
+  const text = findOwnMessage(id, to)
+  // By its name alone: its time is that of this device's clock.
+  if (text && isDeletedHere(bareJid(jid), to, { ...text, encrypted: true })) deleteMessageLocal(to, text)
+}
+
 function create(): TextOutbox {
   const session = () => useSession.getState()
   const progress = () => sendProgressStore.getState()
@@ -113,6 +123,7 @@ function create(): TextOutbox {
       if (isQueuedChange(item)) return left ? applyOwnChange(item) : undefined
       const state: Partial<ChatMessage> = left ? reached(item) : { receipt: 'failed', sendError: 'Не отправилось' }
       session().patchOwnMessage(item.id, state)
+      void decisionsRestored().then(() => dropDeleted(item))
     },
     onRetryLater(item) {
       if (item.change) return
