@@ -254,7 +254,7 @@ export function withoutDeletedHere(account: string, peer: string, archived: read
  * don't encrypt.
  */
 export function isDeletedHere(account: string, peer: string, message: ChatMessage): boolean {
-  if (!message.encrypted) return false
+  if (!message.encrypted && !message.omemoError) return false
   const { keys } = load(account, peer)
   return namesOf(message).some((name) => keys.includes(name))
 }

@@ -101,7 +101,7 @@ test('of thousands that were deleted together none comes back, and what was left
 
 test('a closed text of a group stays away when it was sent twice, but not what a bot writes under the same id', async () => {
   localStorage.clear()
-  const { rememberDeleted, withoutDeletedHere } = await openPage()
+  const { isDeletedHere, rememberDeleted, withoutDeletedHere } = await openPage()
   const room = 'dacha@rooms.kavinta.test'
   const text = { from: room, to: room, body: '', ts: 1000, mine: false, mucNick: 'Боря', expectedSender: boris }
   const copy = (id: string, archiveId: string, more: object) => ({
@@ -116,4 +116,5 @@ test('a closed text of a group stays away when it was sent twice, but not what a
   const again = [copy('1', 'a3', closed), copy('1', 'a3', opened), copy('2', 'a4', {})]
   const strangers = copy('1', 'a5', { ...closed, expectedSender: 'vera@kavinta.test' })
   expect(withoutDeletedHere(me, room, [...again, strangers])).toEqual([again[2], strangers])
+  expect([...again, strangers].map((live) => isDeletedHere(me, room, live))).toEqual([true, true, false, false])
 })

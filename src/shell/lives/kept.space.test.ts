@@ -14,12 +14,16 @@ import { inTime, pass } from '@/shell/testing/simulation'
  * What devices can do stands in `loadParts` of `testing/device.ts`.
  */
 
+const TWO_WEEKS_MS = 14 * 24 * 60 * 60 * 1000
+
 interface Text {
   id: string
   chat: string
   by: TestDevice
   /** What it said first, and what it says now. */
   versions: string[]
+  /** When it was last edited, or deleted for all. */
+  changedAt?: number
   /** How many quiet moments were before it: what came later stands below. */
   age: number
   isDeleted?: true
@@ -44,6 +48,8 @@ async function begin(): Promise<Life> {
 
   /** The last backup of each device, and what it showed then. */
   const backups = new Map<TestDevice, { file: BackupEnvelope; shown: Text[] }>()
+  /** A new computer shows what it missed in two weeks, and nothing older that it can't open: nobody is asked for that. */
+  const readsSince = new Map<TestDevice, number>()
 
   const textOf = (chat: string, id: string) => texts.find((text) => text.chat === chat && text.id === id)
   const isOwn = (device: TestDevice, text: Text) => text.by.person === device.person
@@ -78,6 +84,7 @@ async function begin(): Promise<Life> {
     const words = `${text.versions[0]} Нет, позже ${number()}!`
     device.does(({ correctMessage }) => correctMessage(jid, text.id, words))
     text.versions.push(words)
+    text.changedAt = Date.now()
     if (!knowsAll(device)) text.isContested = true
   }
 
@@ -131,7 +138,11 @@ async function begin(): Promise<Life> {
    * for it again, as long as they have it, and not for what they said in a group.
    */
   const mayMissNews = (device: TestDevice, text: Text) =>
-    text.openOn.has(device) && (GROUPS.includes(text.chat) || isOwn(device, text) || text.hiddenOn.has(text.by))
+    text.openOn.has(device) &&
+    (GROUPS.includes(text.chat) ||
+      isOwn(device, text) ||
+      text.hiddenOn.has(text.by) ||
+      (text.changedAt ?? Infinity) < (readsSince.get(device) ?? 0))
   const mayStayClosed = (device: TestDevice, text: Text) => text.by !== device && mayMissNews(device, text)
   const isLostChange = (device: TestDevice, chat: string, { id }: ChatMessage) =>
     /^(ed|rt)/.test(id) && texts.some((text) => text.chat === chat && mayMissNews(device, text))
@@ -225,6 +236,7 @@ async function begin(): Promise<Life> {
         does: (device, choice) => {
           const { text, message, jid } = pickText(device, choice, (one) => isOwn(device, one))
           text.isDeleted = true
+          text.changedAt = Date.now()
           device.does(({ dropQueuedText, deleteMessagesForMe, retractMessages }) =>
             dropQueuedText(text.id) === 'queued'
               ? deleteMessagesForMe(jid, [message])
@@ -303,6 +315,7 @@ async function begin(): Promise<Life> {
           await device.close('killed')
           device.disk = new Disk()
           device.backup = file
+          readsSince.set(device, Date.now() - TWO_WEEKS_MS)
           await device.open()
           await pass(20_000) // the file is found, and friends begin anew with the restored keys
           family.letAllRead(device)
