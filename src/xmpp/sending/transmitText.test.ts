@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -63,7 +64,9 @@ test('a text that the server had first stands first, though another one comes be
     streamManagement: { enabled: false },
     send: (text: Element) => {
       text.attrs.from = anna
-      archive.messages.push(text, xml('message', { type: 'chat', ...other }, ...sealed('Как дела?')))
+      const receipt = xml('message', { from: boris, to: anna }, xml('received', { xmlns: NS.RECEIPTS, id: item.id }))
+      const question = xml('message', { type: 'chat', ...other }, ...sealed('Как дела?'))
+      archive.messages.push(text, question, ...Array.from({ length: 50 }, () => receipt)) // each device tells that it came
       useSession.getState().addMessage({ ...other, body: 'Как дела?', ts: Date.now(), mine: false })
       return Promise.resolve()
     },

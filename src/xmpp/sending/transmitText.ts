@@ -7,7 +7,7 @@ import { findContact } from '@/core/session/contactList'
 import { isRoomJid } from '@/core/session/contactOf'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
-import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
+import { readStretch } from '@/xmpp/archive/chatHistoryPages'
 import { KEYS_CONFLICT, KEYS_ELSEWHERE, keysPlace, keysTaken } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { noteSent } from '@/xmpp/history/sentTexts'
@@ -30,9 +30,6 @@ import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { sendProgressStore } from '@/xmpp/sending/sendProgress'
 import { encryptedTextStanza, hasIllegalXmlChars } from '@/xmpp/sending/textStanza'
-
-/** So many of the archive's newest entries tell how a message stands to what came while it left. */
-const NEWEST_ENTRIES = 10
 
 /** Whom the user lets read him in the room. */
 export const allowedPeople = (account: string, room: string) =>
@@ -206,8 +203,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
     )
   await kept // the message stays queued until then: after a crash it is sent again, and stays readable here
   // What came before the confirmation may have reached the server after the message: only the archive knows.
-  if (!group && place() > placeOnLeaving)
-    fetchMamHistory(peer, { max: NEWEST_ENTRIES, keepCursor: true }).catch(() => {}) // logged there
+  if (!group && place() > placeOnLeaving) readStretch({ chat: peer, downTo: placeOnLeaving }).catch(() => {}) // logged there
   log.marker('SEND_END', { id })
 }
 
