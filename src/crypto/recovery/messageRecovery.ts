@@ -28,7 +28,7 @@ import {
   shellKeepsHistory,
   storeAuthorization,
 } from '@/crypto/recovery/authorizations'
-import { RecoveryRateLimiter } from '@/crypto/recovery/rateLimiter'
+import { ATTEMPT_PAUSE_MS, RecoveryRateLimiter } from '@/crypto/recovery/rateLimiter'
 import {
   findUndecryptedIncoming,
   getMessageRecoveryState,
@@ -196,9 +196,22 @@ export function handleRecoveryRequest(peerJid: string, content: RecoveryContent,
   return settled(answer(exchange, content.messageId, device), 'message recovery answer failed')
 }
 
+/** Messages that were asked for again right after an answer. */
+const askedAgain = new Set<string>()
+
+/** The first request may be days old, and its answer go to keys that are lost since: the last one gets another. */
+async function pauseOnce(message: string): Promise<boolean> {
+  if (askedAgain.has(message) || askedAgain.size >= MAX_RUNNING) return false
+  askedAgain.add(message)
+  await new Promise((resolve) => setTimeout(resolve, ATTEMPT_PAUSE_MS))
+  return askedAgain.delete(message)
+}
+
 async function answer(exchange: Exchange, messageId: string, device: number): Promise<boolean> {
   const { account, peer, isCurrent } = exchange
-  if (!(await historyIsThere(exchange)) || !answering.claim(account, peer, messageId)) return false
+  if (!(await historyIsThere(exchange))) return false
+  const mayAnswer = () => isCurrent() && answering.claim(account, peer, messageId)
+  if (!mayAnswer() && !((await pauseOnce(`${peer} ${messageId}`)) && mayAnswer())) return false
   const said = findSaid(exchange, messageId)
   if (!said) return false
   // The device gets no message that was written while it was off its owner's list: it may be stolen. When another own

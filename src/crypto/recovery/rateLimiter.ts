@@ -1,5 +1,5 @@
 const MAX_ATTEMPTS = 3
-const ATTEMPT_PAUSE_MS = 15_000
+export const ATTEMPT_PAUSE_MS = 15_000
 const FORGET_MS = 10 * 60_000
 const MAX_TRACKED = 256
 const MINUTE_MS = 60_000

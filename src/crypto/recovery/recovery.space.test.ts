@@ -102,6 +102,14 @@ test('a device gets no text again that was written while its owner had it off hi
   expect(await isAnswered('ed1')).toBe(false)
   expect(await isAnswered('after')).toBe(true)
   expect(await isAnswered('from the phone')).toBe(false)
+
+  // The first answer may have gone to lost keys.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  const again = isAnswered('before')
+  expect(await isAnswered('before')).toBe(false)
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(await again).toBe(true)
+  vi.useRealTimers()
 })
 
 test('a request that came while a backup was being restored is made once the keys are there', async () => {

@@ -50,8 +50,8 @@ export interface Life<Of extends Device = TestDevice> {
 /** How time goes by, and what tells that all is done. `simulate` answers how to end it. */
 export type World = Pick<typeof wholePrograms, 'simulate' | 'settle' | 'pass'>
 
-/** So long everything may take until it is as it must be. */
-const PATIENCE_MS = 300_000
+/** So long everything may take until it is as it must be: what was asked for in vain is asked for again after 5 min. */
+const PATIENCE_MS = 360_000
 const LOOKS_EVERY_MS = 15_000
 const QUIET = 'quiet'
 /** Of how many steps one is a quiet moment. */
