@@ -46,7 +46,7 @@ interface KnownList {
 /** The last known list of every person, whether read, published or pushed. Kept when the account changes. */
 const lists = new Map<string, KnownList>()
 
-/** Connections where a list didn't come in time. On a slow line none does: what needs one waits longer there. */
+/** Connections where a list came too late. On a slow line each does: what needs one waits longer there. */
 const slowLines = new WeakSet<XmppClient>()
 
 /** Told when something about somebody's published keys became known. */
@@ -196,12 +196,9 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
     return verify ? [] : knownDeviceIds(peer)
   }
   let reply: Element | undefined
+  const asked = xmpp.iqCaller.request(readRequest(peer, DEVICE_LIST_NODE))
   try {
-    reply = await withTimeout(
-      xmpp.iqCaller.request(readRequest(peer, DEVICE_LIST_NODE)),
-      patience,
-      'OMEMO_DEVICE_LIST_TIMEOUT',
-    )
+    reply = await withTimeout(asked, patience, 'OMEMO_DEVICE_LIST_TIMEOUT')
   } catch (error) {
     failure = error
   }
@@ -216,7 +213,8 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
     return accept([])
   }
   const timedOut = failure instanceof TookTooLong
-  if (timedOut) slowLines.add(xmpp)
+  const noteLate = () => slowLines.add(xmpp)
+  if (timedOut) asked.then(noteLate, () => {}) // a silent server says nothing about the line
   log.warn('omemo', timedOut ? 'fetch device list timeout' : 'fetch device list failed', { jid: peer, err: failure })
   return refuse()
 }

@@ -52,7 +52,8 @@ const MAX_RUNNING = 256
 let generation = 0
 const running = new Map<string, Promise<boolean>>()
 const asking = new RecoveryRateLimiter()
-const answering = new RecoveryRateLimiter()
+/** Some answers go to lost keys. */
+const answering = new RecoveryRateLimiter(6)
 
 export const getMessageRecoveryGeneration = (): number => generation
 

@@ -1,4 +1,3 @@
-const MAX_ATTEMPTS = 3
 export const ATTEMPT_PAUSE_MS = 15_000
 const FORGET_MS = 10 * 60_000
 const MAX_TRACKED = 256
@@ -18,6 +17,12 @@ export class RecoveryRateLimiter {
   /** Claims of the last minute. */
   private recent: { peer: string; at: number }[] = []
 
+  private readonly attempts: number
+
+  constructor(attempts = 3) {
+    this.attempts = attempts
+  }
+
   /** Counts an attempt for the message; false when there were too many. */
   claim(account: string, peer: string, messageId: string): boolean {
     const now = Date.now()
@@ -28,7 +33,7 @@ export class RecoveryRateLimiter {
     const key = JSON.stringify([account, peer, messageId])
     const known = this.messages.get(key)
     if (
-      known ? known.count >= MAX_ATTEMPTS || now - known.lastAt < ATTEMPT_PAUSE_MS : this.messages.size >= MAX_TRACKED
+      known ? known.count >= this.attempts || now - known.lastAt < ATTEMPT_PAUSE_MS : this.messages.size >= MAX_TRACKED
     )
       return false
     const ofPeer = this.recent.filter((claim) => claim.peer === person)

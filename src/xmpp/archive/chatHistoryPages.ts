@@ -1,6 +1,5 @@
 import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { conditionOf } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { inOneChange } from '@/core/observableStore'
@@ -92,7 +91,7 @@ async function accessTo(chat: string, account: string, group: boolean): Promise<
 }
 
 /** A part of a chat's archive: from the newest entry, or the one below `beforeId`, down to a place. */
-interface Stretch extends Pick<HistoryOptions, 'beforeId' | 'beforePlace'> {
+export interface Stretch extends Pick<HistoryOptions, 'beforeId' | 'beforePlace'> {
   chat: string
   downTo: number
 }
@@ -321,20 +320,6 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
       chatHistoryQueries.delete(chat)
       useSession.getState().setMamLoading(chat, false)
     }
-  }
-}
-
-/** Answers how far down it was read. What an archive no longer has, or refuses, doesn't keep the rest closed. */
-export async function readStretch({ chat, beforeId, beforePlace, downTo }: Stretch): Promise<number> {
-  const options = { keepCursor: true }
-  try {
-    let page = await fetchMamHistory(chat, { ...options, beforeId, beforePlace })
-    while (page.firstId && !page.complete && (page.firstPlace ?? Infinity) > downTo)
-      page = await fetchMamHistory(chat, { ...options, beforeId: page.firstId, beforePlace: page.firstPlace })
-    return page.firstPlace ?? Infinity
-  } catch (error) {
-    if (!conditionOf(error)) throw error
-    return Infinity
   }
 }
 

@@ -1,4 +1,5 @@
 import { perAccount } from '@/core/account/perAccount'
+import { conditionOf } from '@/core/errorText'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { isRoomJid } from '@/core/session/contactOf'
 import { log } from '@/core/log/logger'
@@ -8,7 +9,7 @@ import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { catchUpArchiveAgain } from '@/xmpp/archive/archiveCatchUp'
-import { awaitedPages, readStretch } from '@/xmpp/archive/chatHistoryPages'
+import { awaitedPages, fetchMamHistory, type Stretch } from '@/xmpp/archive/chatHistoryPages'
 import { noteUntriedInRoom, readMissedInJoinedRooms } from '@/xmpp/archive/roomCatchUp'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { encryption } from '@/xmpp/ports'
@@ -26,6 +27,20 @@ let timer: ReturnType<typeof setTimeout> | undefined
  */
 export async function readArchivesAgain(keys?: { otherKeys?: boolean }): Promise<void> {
   await Promise.all([catchUpArchiveAgain(), readMissedInJoinedRooms(keys)])
+}
+
+/** Answers how far down it was read. What an archive no longer has, or refuses, doesn't keep the rest closed. */
+async function readStretch({ chat, beforeId, beforePlace, downTo }: Stretch): Promise<number> {
+  const options = { keepCursor: true }
+  try {
+    let page = await fetchMamHistory(chat, { ...options, beforeId, beforePlace })
+    while (page.firstId && !page.complete && (page.firstPlace ?? 0) > downTo)
+      page = await fetchMamHistory(chat, { ...options, beforeId: page.firstId, beforePlace: page.firstPlace })
+    return page.firstPlace ?? Infinity
+  } catch (error) {
+    if (!conditionOf(error)) throw error
+    return Infinity
+  }
 }
 
 /** Reads what waits in a chat for the user's word on a device. */

@@ -7,7 +7,7 @@ import { findContact } from '@/core/session/contactList'
 import { isRoomJid } from '@/core/session/contactOf'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
-import { readStretch } from '@/xmpp/archive/chatHistoryPages'
+import { fetchMamHistory } from '@/xmpp/archive/chatHistoryPages'
 import { KEYS_CONFLICT, KEYS_ELSEWHERE, keysPlace, keysTaken } from '@/xmpp/client/keysElsewhere'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { noteSent } from '@/xmpp/history/sentTexts'
@@ -30,6 +30,10 @@ import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { sendProgressStore } from '@/xmpp/sending/sendProgress'
 import { encryptedTextStanza, hasIllegalXmlChars } from '@/xmpp/sending/textStanza'
+
+/** So many of the archive's newest entries are read at a time, and so many times at most. */
+const NEWEST_ENTRIES = 10
+const MOST_PAGES = 10
 
 /** Whom the user lets read him in the room. */
 export const allowedPeople = (account: string, room: string) =>
@@ -119,6 +123,15 @@ export async function demandKeys(account: string): Promise<void> {
   throw new KeysNotLoaded('🔒 Шифрование пока недоступно. Сообщение сохранено, повторим отправку автоматически.')
 }
 
+/** Reads the archive until the text is there. Each device's receipts and read marks stand behind it. */
+async function readBackTo(id: string, peer: string): Promise<void> {
+  const options = { max: NEWEST_ENTRIES, keepCursor: true }
+  let page = await fetchMamHistory(peer, options)
+  const isThere = () => page.complete || page.messages.some((message) => message.id === id)
+  for (let more = MOST_PAGES - 1; more > 0 && page.firstId && !isThere(); more--)
+    page = await fetchMamHistory(peer, { ...options, beforeId: page.firstId, beforePlace: page.firstPlace })
+}
+
 async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted): Promise<void> {
   if (signalModeKind(item.id)) throw new Error('Сообщение ожидает отправки в защищённой очереди.')
   const client = getXmpp()
@@ -203,7 +216,7 @@ async function transmit(item: OutboxItem, markWireAttempted?: MarkWireAttempted)
     )
   await kept // the message stays queued until then: after a crash it is sent again, and stays readable here
   // What came before the confirmation may have reached the server after the message: only the archive knows.
-  if (!group && place() > placeOnLeaving) readStretch({ chat: peer, downTo: placeOnLeaving }).catch(() => {}) // logged there
+  if (!group && place() > placeOnLeaving) readBackTo(id, peer).catch(() => {}) // logged there
   log.marker('SEND_END', { id })
 }
 
