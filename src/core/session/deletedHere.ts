@@ -6,6 +6,7 @@ import { parseJson, recordOf } from '@/core/json'
 import { serverNow } from '@/core/serverTime'
 import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
+import { withoutQuotes } from '@/core/session/withoutQuotes'
 
 /** What the user deleted from a chat on this device. The server's archive still has it, and would bring it back. */
 interface DeletedHere {
@@ -220,7 +221,8 @@ export function withoutDeletedLately(account: string, peer: string, list: ChatMe
   const deleted = new Set(keys.slice(-lately))
   const isDeleted = (message: ChatMessage) =>
     (message.mine || message.encrypted) && namesOf(message).some((name) => deleted.has(name))
-  return list.filter((message) => !isDeleted(message))
+  const gone = new Set(list.filter(isDeleted))
+  return gone.size > 0 ? withoutQuotes(list, gone).filter((message) => !gone.has(message)) : list
 }
 
 /** Which own text was taken back for everybody, by the id of that deletion or of an earlier edit. */

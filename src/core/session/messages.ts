@@ -20,23 +20,11 @@ import { mergeMessageUpdate } from '@/core/session/messageMerge'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { forgetReaders, withKnownReaders } from '@/core/session/readers'
-import { asItself, findQuoted, takenEdits } from '@/core/session/sameMessage'
+import { asItself, takenEdits } from '@/core/session/sameMessage'
+import { DELETED, withoutQuotes } from '@/core/session/withoutQuotes'
 import type { GetSession, MessageOperations, SetSession } from '@/core/session/sessionState'
 import { noteWritten } from '@/core/session/noteWritten'
 import { keepMark, readAndEmpty, storeTexts } from '@/core/session/unread'
-
-const DELETED = 'Сообщение удалено'
-
-/** The list without the words of deleted messages in the answers to them, which would go on telling them. */
-function withoutQuotes(list: ChatMessage[], gone: ReadonlySet<ChatMessage>): ChatMessage[] {
-  const ids = new Set([...gone].flatMap(messageIds))
-  const quotesOne = ({ replyToId = '', replyToFrom }: ChatMessage) => {
-    const quoted = ids.has(replyToId) && findQuoted(list, replyToId, replyToFrom)
-    return quoted && gone.has(quoted)
-  }
-  const answers = list.filter((answer) => answer.replyToBody && !gone.has(answer) && quotesOne(answer))
-  return replaceMessages(list, new Map(answers.map((answer) => [answer, { ...answer, replyToBody: DELETED }])))
-}
 
 /** What stays of a message that its author took back. Nothing may repair it, or its text would return. */
 const retracted = (message: ChatMessage): ChatMessage => ({

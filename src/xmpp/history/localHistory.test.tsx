@@ -127,8 +127,9 @@ test('what was deleted right before the program was killed stays away, also what
   const inRoom = { from: room, to: room, mucNick: 'Ольга', encrypted: true }
   const said = (id: string, ts: number) => message(id, ts, { ...inRoom, stanzaIds: [{ by: room, id: `s-${id}` }] })
   const own = { from: me, to: olga, mine: true, receipt: 'sending' } as const
+  const answer = { replyToId: 'b', replyToFrom: me, replyToBody: 'Слова' }
   fakeShell({
-    [chat]: [message('a', 1), message('b', 2, own), message('c', 3, own)],
+    [chat]: [message('a', 1, answer), message('b', 2, own), message('c', 3, own)],
     [`${me}|${room}`]: [said('a', 1), said('b', 2)],
   })
   const { session } = await started()
@@ -137,7 +138,7 @@ test('what was deleted right before the program was killed stays away, also what
     session().deleteMessageLocal(peer, session().messages[`${me}|${peer}`]!.at(-1)!)
   const next = await started()
   await settle()
-  expect(next.ids()).toEqual(['a'])
+  expect(next.session().messages[chat]).toMatchObject([{ id: 'a', replyToBody: 'Сообщение удалено' }])
   expect(next.session().messages[`${me}|${room}`]).toMatchObject([{ id: 'a' }])
 })
 
