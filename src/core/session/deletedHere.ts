@@ -16,6 +16,8 @@ interface DeletedHere {
   clearedTo: number
   /** The last text of somebody else among them: what comes then may be dated before it. */
   clearedToId?: string
+  /** The archive's names of the last text that was read, and of the one before it, which bears the mark since. */
+  mark?: Change
   /** `messageIdentity` of single messages, the last deleted last; in groups with the archive's id. */
   keys: string[]
   /** Those of them that their authors took back: no backup brings them here again. */
@@ -30,7 +32,7 @@ interface DeletedHere {
 }
 
 type Stretch = [from: number, to: number]
-type Change = [id: string, textId: string]
+export type Change = [id: string, textId: string]
 
 /**
  * Whoever deletes eight single messages of a chat each day, or four of a group, gets there in a year, and then sees the
@@ -50,7 +52,7 @@ const storageKey = (account: string, peer: string) => `${PREFIX}${bareJid(peer)}
 const stored = keptItems('tremzor.deletedHere', PREFIX)
 
 function load(account: string, peer: string): DeletedHere {
-  const { upTo, clearedTo, clearedToId, keys, takenBack, changes, stretches, lately, at } = recordOf(
+  const { upTo, clearedTo, clearedToId, mark, keys, takenBack, changes, stretches, lately, at } = recordOf(
     parseJson(stored.read(storageKey(account, peer)) ?? ''),
   )
   const isPair = (entry: unknown): entry is [never, never] => Array.isArray(entry) && entry.length === 2
@@ -58,6 +60,7 @@ function load(account: string, peer: string): DeletedHere {
     upTo: typeof upTo === 'number' ? upTo : 0,
     clearedTo: Number(clearedTo) || 0,
     clearedToId: typeof clearedToId === 'string' ? clearedToId : undefined,
+    mark: isPair(mark) ? mark : undefined,
     keys: Array.isArray(keys) ? keys : [],
     takenBack: Array.isArray(takenBack) ? takenBack : [],
     changes: Array.isArray(changes) ? changes.filter(isPair) : [],
@@ -119,9 +122,10 @@ export function rememberDeleted(
     upTo = 0,
     clearedTo = 0,
     clearedToId,
+    mark,
     left,
     changes = [],
-  }: Partial<Pick<DeletedHere, 'upTo' | 'clearedTo' | 'clearedToId' | 'changes'>> & {
+  }: Partial<Pick<DeletedHere, 'upTo' | 'clearedTo' | 'clearedToId' | 'mark' | 'changes'>> & {
     left?: readonly ChatMessage[]
   } = {},
 ): void {
@@ -145,6 +149,7 @@ export function rememberDeleted(
     upTo: Math.max(known.upTo, upTo),
     clearedTo: clearedTo || known.clearedTo,
     clearedToId: clearedToId ?? known.clearedToId,
+    mark: mark && known.mark?.[1] === mark[0] ? [known.mark[0], mark[1]] : (mark ?? known.mark),
     keys,
     takenBack,
     changes: [...known.changes, ...changes].slice(-MAX_KEYS),
@@ -239,6 +244,12 @@ export const clearedUpTo = (account: string, peer: string): number => load(accou
 export function isClearedSince(account: string, peer: string, { lastTs = 0, readUpToId }: ChatPrefEntry): boolean {
   const { clearedTo, clearedToId } = load(account, peer)
   return clearedTo > 0 && lastTs <= clearedTo && readUpToId !== clearedToId
+}
+
+/** Which text bears the mark of how far the chat is read since the one that the archive calls so was deleted. */
+export function nextMark(account: string, peer: string, id: string): string | undefined {
+  const { mark } = load(account, peer)
+  return mark?.[0] === id ? mark[1] : undefined
 }
 
 /** Messages from the archive, less those that were deleted here. */

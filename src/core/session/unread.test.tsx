@@ -158,6 +158,20 @@ test('whoever clears a chat right before a crash doesn’t find its number again
   expect(row()?.unread).toBe(1)
 })
 
+test('whoever deletes the last texts that he read right before a crash doesn’t find older ones unread', () => {
+  come(his(1), his(2), his(3))
+  const before = useChatPrefs.getState().byJid
+  readAndDelete(his(3))
+  readAndDelete(his(2))
+  useChatPrefs.setState({ byJid: before })
+  restart()
+  countAllTexts()
+  come(his(1), his(4))
+  expect(row()?.unread).toBe(2)
+  session().markReadUpTo(boris, 'entry 3')
+  expect(row()?.unread).toBe(1)
+})
+
 test('what was on its way to a cleared chat is still news after a restart, though it is dated before the last text', () => {
   come(his(100), his(107))
   session().clearChat(boris)

@@ -8,7 +8,7 @@ import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Contact } from '@/core/session/contact'
 import { changeContact, findContact, patchContact, placeContact } from '@/core/session/contactList'
-import { isClearedSince } from '@/core/session/deletedHere'
+import { type Change, isClearedSince, nextMark } from '@/core/session/deletedHere'
 import { compareMessages, PLACE_STEP, placeOf } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { findMeant } from '@/core/session/sameMessage'
@@ -195,15 +195,16 @@ function markBefore(peer: string): void {
 
 /**
  * Of a chat's texts only these stay. Where the last one that was read goes, the one before it bears the mark: a time alone
- * would hide what was on its way.
+ * would hide what was on its way. Answers the names of both.
  */
-export function keepMark(peer: string, list: readonly ChatMessage[], left: readonly ChatMessage[]): void {
+export function keepMark(peer: string, list: readonly ChatMessage[], left: readonly ChatMessage[]): Change | undefined {
   const { readUpToId, readUpToTs } = prefs().get(peer)
   const read = textNamed(list, readUpToId, readUpToTs)
-  if (!read || left.some((message) => compareMessages(message, read) === 0)) return
+  if (!read || left.some((message) => compareMessages(message, read) === 0)) return undefined
   const before = left.findLast((message) => isTheirs(message) && compareMessages(message, read) < 0)
   if (before) prefs().patch(peer, { readUpToId: nameOf(before), readUpToTs: before.ts })
   else markBefore(peer)
+  return before && [nameOf(read), nameOf(before)]
 }
 
 /** The user has read so far on another device. False when it isn't known which text that is. */
@@ -211,7 +212,10 @@ export function readTo(set: SetSession, get: GetSession, peer: string, id: strin
   const { jid, messages } = get()
   const list = messages[conversationKey(jid ?? '', peer)] ?? []
   const { readUpToId, readUpToTs = 0, unreadToId } = prefs().get(peer)
-  const named = id && findMeant(list, peer, id)
+  const meant = id && findMeant(list, peer, id)
+  // After a crash only the deletion of that text tells that those before it were read.
+  const next = meant ? undefined : nextMark(bareJid(jid), peer, id)
+  const named = meant || (next && findMeant(list, peer, next))
   if (!named) {
     if (!id || id !== unreadToId) return false
     readAll(set, get, peer)
@@ -226,7 +230,7 @@ export function readTo(set: SetSession, get: GetSession, peer: string, id: strin
     prefs().setReadState(peer, { readUpToId: nameOf(last), readUpToTs: last.ts })
     follow(set, get, peer)
   }
-  return true
+  return Boolean(meant)
 }
 
 /** Until the answer is called, the chat's number doesn't rise: its user may be looking at it. */
