@@ -99,6 +99,9 @@ async function begin(): Promise<Life> {
     return { ...pick(found), jid: family.jidOf(device, chat) }
   }
 
+  const isOnItsWay = ({ id, chat, by }: Text) =>
+    by.isOpen && family.shown(by, chat).some((message) => message.id === id && message.receipt === 'sending')
+
   /** Whoever empties a chat also drops what waits there. */
   function empty(device: TestDevice, chat: string): void {
     const shown = family.shown(device, chat)
@@ -298,11 +301,14 @@ async function begin(): Promise<Life> {
           family.devices.every((one) => !one.isOpen || one.program.lagMs === 0),
         does: async (device) => {
           const { file, shown } = backups.get(device)!
+          // The same is true of what leaves at this moment.
+          for (const text of texts) if (isOnItsWay(text)) text.openOn.add(device)
           await inTime(
             device.does(async ({ openBackup, replaceKeysInUse }) =>
               replaceKeysInUse(await openBackup(BACKUP_PASSWORD, file)),
             ),
           )
+          await pass(20_000) // the others begin anew with these keys
           takeBack(device, shown)
         },
       },
