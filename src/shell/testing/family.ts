@@ -118,6 +118,7 @@ export class Family {
 
   /** Every device runs and is online. */
   async comesTogether(): Promise<void> {
+    const slowest = Math.max(...this.devices.map(({ program }) => program.lagMs)) // so long its last words still take
     for (const device of this.devices) {
       if (!device.isOpen) await device.open()
       if (device.program.isAsleep) device.program.wake()
@@ -125,7 +126,7 @@ export class Family {
       if (!device.hasLine) await device.getsBack()
     }
     for (let n = 0; n < 200 && !this.devices.every(({ isReady }) => isReady); n++) await pass(1000)
-    await pass(QUIET_MS)
+    await pass(slowest + QUIET_MS)
   }
 
   /** What happens to everybody's devices. */
