@@ -95,21 +95,18 @@ test('a device gets no text again that was written while its owner had it off hi
   write('meanwhile')
   push([id])
   write('after', { ts: Date.now() + 1000 })
-  write('from the phone', { ts: Date.now() + 1000, readers: [1] })
+  write('phone', { ts: Date.now() + 1000, readers: [1] })
   const isAnswered = (messageId: string) => here.handleRecoveryRequest(boris, { type: 'request', messageId }, id)
   expect(await isAnswered('before')).toBe(true)
   expect(await isAnswered('meanwhile')).toBe(false)
   expect(await isAnswered('ed1')).toBe(false)
   expect(await isAnswered('after')).toBe(true)
-  expect(await isAnswered('from the phone')).toBe(false)
+  expect(await isAnswered('phone')).toBe(false)
 
-  // The first answer may have gone to lost keys.
-  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  // The first answer may have gone to lost keys: the next one takes its 15 s.
   const again = isAnswered('before')
   expect(await isAnswered('before')).toBe(false)
-  await vi.advanceTimersByTimeAsync(15_000)
   expect(await again).toBe(true)
-  vi.useRealTimers()
 })
 
 test('a request that came while a backup was being restored is made once the keys are there', async () => {
