@@ -16,8 +16,7 @@ interface DeletedHere {
   clearedTo: number
   /** The last text of somebody else among them: what comes then may be dated before it. */
   clearedToId?: string
-  /** The archive's names of the last text that was read, and of the one before it, which bears the mark since. */
-  mark?: Change
+  mark?: MovedMark
   /** `messageIdentity` of single messages, the last deleted last; in groups with the archive's id. */
   keys: string[]
   /** Those of them that their authors took back: no backup brings them here again. */
@@ -32,7 +31,9 @@ interface DeletedHere {
 }
 
 type Stretch = [from: number, to: number]
-export type Change = [id: string, textId: string]
+type Change = [id: string, textId: string]
+/** The last text that was read, and the one before it, which bears the mark since: as the archive calls them. */
+export type MovedMark = [gone: string, next: string]
 
 /**
  * Whoever deletes eight single messages of a chat each day, or four of a group, gets there in a year, and then sees the

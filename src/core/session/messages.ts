@@ -171,7 +171,8 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       const gone = list.filter((message) => asked.has(message))
       if (gone.length === 0) return
       const left = withoutQuotes(list, asked).filter((message) => !asked.has(message))
-      rememberDeleted(account, peer, gone, { left, mark: keepMark(bareJid(peer), list, left) })
+      const mark = keepMark(bareJid(peer), list, left)
+      rememberDeleted(account, peer, gone, { left, mark })
       chat.store(left)
       if (left.length === 0) get().touchContact(peer, '', serverNow())
     },

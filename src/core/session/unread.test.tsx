@@ -172,6 +172,17 @@ test('whoever deletes the last texts that he read right before a crash doesn’t
   expect(row()?.unread).toBe(1)
 })
 
+test('a kept number that speaks of a text deleted right before a crash ends with the mark of that text', () => {
+  come(his(1), his(2), his(3), hers(4))
+  const before = useChatPrefs.getState().byJid
+  readAndDelete(his(3))
+  useChatPrefs.setState({ byJid: before })
+  restart()
+  come(his(2), hers(4))
+  session().markReadUpTo(boris, 'entry 3')
+  expect(row()?.unread).toBe(0)
+})
+
 test('what was on its way to a cleared chat is still news after a restart, though it is dated before the last text', () => {
   come(his(100), his(107))
   session().clearChat(boris)

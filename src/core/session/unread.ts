@@ -8,7 +8,7 @@ import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Contact } from '@/core/session/contact'
 import { changeContact, findContact, patchContact, placeContact } from '@/core/session/contactList'
-import { type Change, isClearedSince, nextMark } from '@/core/session/deletedHere'
+import { isClearedSince, type MovedMark, nextMark } from '@/core/session/deletedHere'
 import { compareMessages, PLACE_STEP, placeOf } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { findMeant } from '@/core/session/sameMessage'
@@ -195,9 +195,13 @@ function markBefore(peer: string): void {
 
 /**
  * Of a chat's texts only these stay. Where the last one that was read goes, the one before it bears the mark: a time alone
- * would hide what was on its way. Answers the names of both.
+ * would hide what was on its way.
  */
-export function keepMark(peer: string, list: readonly ChatMessage[], left: readonly ChatMessage[]): Change | undefined {
+export function keepMark(
+  peer: string,
+  list: readonly ChatMessage[],
+  left: readonly ChatMessage[],
+): MovedMark | undefined {
   const { readUpToId, readUpToTs } = prefs().get(peer)
   const read = textNamed(list, readUpToId, readUpToTs)
   if (!read || left.some((message) => compareMessages(message, read) === 0)) return undefined
@@ -212,15 +216,15 @@ export function readTo(set: SetSession, get: GetSession, peer: string, id: strin
   const { jid, messages } = get()
   const list = messages[conversationKey(jid ?? '', peer)] ?? []
   const { readUpToId, readUpToTs = 0, unreadToId } = prefs().get(peer)
-  const meant = id && findMeant(list, peer, id)
-  // After a crash only the deletion of that text tells that those before it were read.
-  const next = meant ? undefined : nextMark(bareJid(jid), peer, id)
-  const named = meant || (next && findMeant(list, peer, next))
-  if (!named) {
-    if (!id || id !== unreadToId) return false
+  if (!id) return false
+  const meant = findMeant(list, peer, id)
+  if (!meant && id === unreadToId) {
     readAll(set, get, peer)
     return true
   }
+  // After a crash only the deletion of that text tells that those before it were read.
+  const named = meant ?? findMeant(list, peer, nextMark(bareJid(jid), peer, id) ?? '')
+  if (!named) return false
   const last = list.slice(0, list.lastIndexOf(named) + 1).findLast(isTheirs)
   const read = textNamed(list, readUpToId, readUpToTs)
   const isOlder = last && (read ? compareMessages(last, read) < 0 : last.ts < readUpToTs)
