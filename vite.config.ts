@@ -58,7 +58,7 @@ export default defineConfig(({ command, mode }) => {
             environment: 'happy-dom',
             environmentOptions: { happyDOM: { settings: { fetch: { disableSameOriginPolicy: true } } } },
             globalSetup: './space/forUnitTests.ts',
-            setupFiles: './space/webSocket.ts',
+            setupFiles: ['./space/webSocket.ts', './space/patience.ts'],
           },
         },
       ],
