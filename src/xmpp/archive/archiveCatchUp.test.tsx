@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { NS } from '@/core/namespaces'
+import { RECOVERY_PREFIX } from '@/core/protocol/recoveryPayload'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSession } from '@/core/session/sessionStore'
 import { storeHeldItems } from '@/core/storedItem'
+import { MESSAGE_ACTION_PREFIX } from '@/xmpp/actions/messageActionPayload'
 import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
 import { loadArchiveSyncPoint } from '@/xmpp/archive/syncPoint'
 import { fakeArchive, type FakeArchive } from '@/xmpp/testing/archive'
@@ -163,6 +165,17 @@ test('texts that never open hold up neither the newest one nor the next start', 
   archive.pages = 0
   await catchUpArchive()
   expect(archive.pages).toBe(1)
+})
+
+test('a word of a newer version, which nobody here understands, is read once', async () => {
+  const pin = `${MESSAGE_ACTION_PREFIX}{"v":1,"kind":"pin","targetId":"m1"}`
+  const thanks = `${RECOVERY_PREFIX}{"type":"thanks"}`
+  plug(encryption.getDeviceId, () => 7)
+  plug(encryption.decryptMessage, async ({ attrs }) => (attrs.id === 'pin' ? pin : thanks))
+  archive.messages = [encryptedFor('pin', 7), encryptedFor('thanks', 7), text('new')]
+  await catchUpArchive()
+  expect(bodies()).toEqual(['new'])
+  expect(loadArchiveSyncPoint(anna).lastId).toBe('2')
 })
 
 test('what a new device had no keys for is read again once a backup brought them, and is no news', async () => {

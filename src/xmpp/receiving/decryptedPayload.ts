@@ -87,8 +87,7 @@ async function openRecovery(
   parseAgain: (options: ParseOptions) => Promise<Reading>,
 ): Promise<Opened> {
   const content = readRecoveryContent(text)
-  if (!content) return nothingYet(envelope.message)
-  if (envelope.group || envelope.mine) return CONSUMED
+  if (!content || envelope.group || envelope.mine) return CONSUMED
   const { sender, senderDevice } = envelope
   if (encryption.isRefusedWriting(sender, senderDevice, timeOf(options))) return CONSUMED
   if (content.type === 'replacement') return openReplacement(content, envelope, options, parseAgain)
@@ -114,7 +113,7 @@ export async function readDecryptedText(
     if (action) return { text: action.kind === 'edit' ? action.body : '', action }
   } catch (error) {
     log.warn('omemo', 'invalid authenticated message action rejected', { error })
-    return nothingYet(message)
+    return CONSUMED // perhaps of a newer version: reading it again tells no more
   }
   const descriptor = parseMediaDescriptor(text)
   return descriptor ? { text: descriptor.body, descriptor } : { text }
