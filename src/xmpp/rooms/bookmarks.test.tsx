@@ -4,6 +4,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { loadBookmarksAndJoin, removeBookmark, upsertBookmark } from '@/xmpp/rooms/bookmarks'
+import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 
 const room = 'дача@groups.kavinta.test'
 const silence = () => Promise.reject(new Error('timeout'))
@@ -53,6 +54,14 @@ test('a group whose call was back before the keys is entered once more, but not 
   await loadBookmarksAndJoin()
   await vi.advanceTimersByTimeAsync(30_000)
   expect(sent).toHaveLength(1)
+})
+
+test('nobody leaves a group that has ended: the server would tell him its end again, for ever', async () => {
+  const error = xml('error', { type: 'cancel' }, xml('gone', { xmlns: 'urn:ietf:params:xml:ns:xmpp-stanzas' }))
+  handleMucPresence(xml('presence', { type: 'error', from: `${room}/user` }, error))
+  await vi.advanceTimersByTimeAsync(100)
+  expect(absence()).toBe('ended')
+  expect(sent).toEqual([])
 })
 
 test('a group on a silent server holds up no other', async () => {

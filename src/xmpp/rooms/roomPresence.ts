@@ -11,7 +11,6 @@ import { cabinPresence } from '@/xmpp/ports'
 import { forgetRecipients, isRemoval } from '@/xmpp/rooms/bannedPeople'
 import { removeBookmark } from '@/xmpp/rooms/bookmarks'
 import { configureNewRoom } from '@/xmpp/rooms/createRoom'
-import { leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { destroyRoom, isEmptyOneRemoved, isLasting } from '@/xmpp/rooms/lastingRooms'
 import { isLoss, returnWhenLineStands } from '@/xmpp/rooms/lostRooms'
 import { noteOccupantId } from '@/xmpp/rooms/groupAuthor'
@@ -144,7 +143,6 @@ function onDestroyed(room: string): void {
   forgetMyMucAffiliation(room)
   log.info('room', 'muc destroyed', { room })
   removeBookmark(room).catch((error: unknown) => log.warn('room', 'bookmark remove on destroy failed', { error }))
-  leaveMuc(room).catch(() => {}) // the room is gone, so nobody answers
   mucDestroyed.tell(room)
 }
 
