@@ -1,6 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { handleEncryptedRoomInvite } from '@/cabins/invites/keepInvite'
 import { cabinList } from '@/cabins/list/cabinList'
+import { noteRefused } from '@/cabins/list/closedDoors'
+import { forgetCabin } from '@/cabins/list/forgetCabin'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { watchCabins } from '@/cabins/list/watchCabins'
 import { joinMusicRoomMuc, musicRoomJidFor } from '@/cabins/rooms/cabinRooms'
@@ -173,6 +175,18 @@ test('who presses another cabin on his way in is not told that the first one did
   await soon(() => expect(open).toHaveBeenCalledOnce())
   expect(await cabinList.join(second, yes)).toBe(true)
   expect(await entry).toBe(false)
+})
+
+test('a cabin that he was put out of stays gone, though a refresh had just read of it', async () => {
+  const [anna] = (await makePeople('anna', 'boris')) as [Person]
+  testCabinSession()
+  watchCabins()
+  await signIn(anna)
+  const room = (await cabinList.create('Соната', { pin: '4729' }))!
+  await cabinSession.close()
+  noteRefused(getXmpp()!, room)
+  await Promise.all([cabinList.refresh(), forgetCabin(room)])
+  expect(rows()).toEqual([])
 })
 
 test('a line that breaks once the cabin is made does not ask for a second one', async () => {

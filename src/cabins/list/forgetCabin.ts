@@ -20,4 +20,5 @@ export async function forgetCabin(jid: string): Promise<void> {
     removeBookmark(room).catch(noted('bookmark forget failed')),
   ])
   check()
+  dropCabin(room) // a refresh that had read them before has named it once more
 }
