@@ -21,6 +21,8 @@ export const cabinSession = ports({
   /** Rejects with what the user should read. */
   open: (_room: string, _name?: string, _pin?: string): Promise<void> => noSession(),
   close: (): Promise<void> => Promise.resolve(),
+  /** The user is on his way out of it. */
+  isClosing: (): boolean => false,
   /** False when the user declined, or the cabin changed meanwhile. */
   leaveCabin: (_ask?: Asker): Promise<boolean> => Promise.resolve(true),
   leaveQuestion: (): string | null => null,

@@ -20,6 +20,7 @@ export function wireMusic(): void {
     on: onCabinChange,
     open: async (...cabin) => (await loadMusicEngine()).open(...cabin),
     close,
+    isClosing: () => cabinStay()?.closing !== undefined,
     leaveCabin: async (ask) => (await musicEngine()?.leaveCabin(ask)) ?? true,
     leaveQuestion: () => musicEngine()?.leaveQuestion() ?? null,
     leaveWarning: () => musicEngine()?.leaveWarning() ?? null,

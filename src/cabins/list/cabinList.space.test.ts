@@ -177,6 +177,25 @@ test('who presses another cabin on his way in is not told that the first one did
   expect(await entry).toBe(false)
 })
 
+test('who presses a wrong cabin and at once his own again is in his own', async () => {
+  const [anna] = (await makePeople('anna', 'boris')) as [Person]
+  const { say } = testCabinSession()
+  await signIn(anna)
+  const [own, wrong] = [musicRoomJidFor(), musicRoomJidFor()]
+  const opened: string[] = []
+  plug(cabinSession.open, async (room) => {
+    opened.push(room)
+    say({ room, voice: 'on' })
+  })
+  const press = (...rooms: string[]) => Promise.all(rooms.map((room) => cabinList.join(room, yes)))
+  expect(await press(own, wrong, own)).toEqual([false, false, true])
+  expect(await press(wrong, own)).toEqual([false, true])
+  expect(opened).toEqual([own])
+  plug(cabinSession.isClosing, () => true) // the wrong one has begun to open
+  await press(own)
+  expect(opened).toEqual([own, own])
+})
+
 test('a cabin that he was put out of stays gone, though a refresh had just read of it', async () => {
   const [anna] = (await makePeople('anna', 'boris')) as [Person]
   testCabinSession()

@@ -15,6 +15,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showFailure } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
+import { requestGeneration } from '@/core/requestGeneration'
 import { useSettings } from '@/core/settings/settingsStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { leaveMuc } from '@/xmpp/rooms/joinRoom'
@@ -35,7 +36,7 @@ async function demandCircle(room: string, action: DeviceSession): Promise<void> 
 }
 
 /** The cabin is open already: its voice is what the user wants. */
-async function enterVoice(room: string, ask: Asker, { check }: DeviceSession): Promise<boolean> {
+async function enterVoice(room: string, ask: Asker, check: () => void): Promise<boolean> {
   if (cabinSession.snapshot().voice !== 'off') return true
   const question = cabinSession.joinVoiceQuestion()
   if (question !== null && !(await ask(question))) return false
@@ -83,21 +84,22 @@ export function askForPin(room: string, initial?: string): void {
   })
 }
 
-/** The cabin that the user pressed last. */
-let wanted = ''
-
-async function enter(room: string, ask: Asker): Promise<boolean> {
+async function enter(room: string, ask: Asker, isWanted: () => boolean): Promise<boolean> {
   const action = listAction()
-  const { check } = action
-  wanted = room
+  const check = () => {
+    action.check()
+    if (!isWanted()) throw new Error('Another cabin was pressed')
+  }
   const wasListed = knownCabins.getState().privateRooms.has(room) // it may be removed while the user is asked
   cabinSession.unlockMusicContext()
   if (isCircleCabin(room)) await demandCircle(room, action)
-  if (cabinSession.snapshot().room === room) return enterVoice(room, ask, action)
+  check()
+  const isHere = cabinSession.snapshot().room === room
+  if (isHere && !cabinSession.isClosing()) return enterVoice(room, ask, check)
 
   const pin = await roomPin(room)
   check()
-  if (!(await confirmLeave(ask))) return false
+  if (!isHere && !(await confirmLeave(ask))) return false
   check()
   await demandAccess(room, wasListed)
   check()
@@ -107,13 +109,9 @@ async function enter(room: string, ask: Asker): Promise<boolean> {
     await cabinSession.open(room, name, pin)
   } catch (error) {
     check()
-    const reason = error instanceof CabinEntryError && error.reason
-    if (reason === 'pin') askForPin(room)
-    else if (reason) showToast(refusalText(name, reason))
-    else if (wanted === room) {
-      if (!(error instanceof CabinEntryError)) throw error
-      showToast(error.message)
-    } // else he is on his way into another one, and reads nothing of this one
+    if (!(error instanceof CabinEntryError)) throw error
+    if (error.reason === 'pin') askForPin(room)
+    else showToast(error.reason ? refusalText(name, error.reason) : error.message)
     return false
   }
   check()
@@ -121,6 +119,8 @@ async function enter(room: string, ask: Asker): Promise<boolean> {
 }
 
 const entries = perAccount(() => new Map<string, Promise<boolean>>())
+/** Whoever presses another cabin has turned away from the one before, and reads nothing of it any more. */
+const presses = requestGeneration()
 
 /** Goes into the cabin, or into its voice when it is open already. False when the user or the cabin declined. */
 export function join(jid: string, ask: Asker = confirmAction): Promise<boolean> {
@@ -128,11 +128,18 @@ export function join(jid: string, ask: Asker = confirmAction): Promise<boolean> 
   const running = entries()
   const same = running.get(room)
   if (same) return same
+  running.clear()
   const showEntering = () => knownCabins.setState({ entering: new Set(running.keys()) })
-  const entry = enter(room, ask).finally(() => {
-    running.delete(room)
-    if (running === entries()) showEntering()
-  })
+  const isWanted = presses.begin()
+  const entry = enter(room, ask, isWanted)
+    .catch((error: unknown) => {
+      if (isWanted()) throw error
+      return false
+    })
+    .finally(() => {
+      if (running.get(room) === entry) running.delete(room)
+      if (running === entries()) showEntering()
+    })
   running.set(room, entry)
   showEntering()
   return entry
