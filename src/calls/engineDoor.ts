@@ -8,9 +8,10 @@ import { showToast } from '@/core/notify/toast'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { useSession } from '@/core/session/sessionStore'
 import type { engine as Engine } from '@/calls/engine'
+import { ClosedControl } from '@/crypto/control/openControl'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { control, encryption, type StoredCall } from '@/xmpp/ports'
+import { control, type StoredCall } from '@/xmpp/ports'
 import { isStoredCall } from '@/xmpp/receiving/messageElement'
 import { untilRosterLoaded } from '@/xmpp/roster/knownPeople'
 
@@ -94,13 +95,13 @@ export function takeCallMessage(message: Element): boolean {
  * An encrypted message couldn't be decrypted. For calls, the server stores only invitations, and for files, only an
  * offer goes to all devices.
  */
-export function noteUnopened(message: Element): void {
+export function noteUnopened(message: Element, error: unknown): void {
   const kind = message.getChild('control', CONTROL_NS)?.attrs.kind
   const isCall = isStoredCall(message)
   const isFile = kind === 'p2p-file' && !jidResource(message.attrs.to)
   if (!isCall && !isFile) return
   const { sameAccount } = captureSession()
-  const why = encryption.getDecryptFailHint(message)
+  const why = error instanceof ClosedControl ? error.why : undefined
   loadCallEngine()
     .then((engine) => sameAccount() && engine.noteUnheard(message, isFile ? 'file' : 'call', why))
     .catch((error: unknown) => log.warn('call', 'a missed call or file got lost', error))

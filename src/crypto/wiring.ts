@@ -13,7 +13,7 @@ import { isAuthenticatedControl, openControl } from '@/crypto/control/openContro
 import { sealControl } from '@/crypto/control/sealControl'
 import { areKeysFree } from '@/crypto/keys/browserLock'
 import { areKeysUnsaved } from '@/crypto/keys/snapshotStores'
-import { consumeDecryptWasSpent, decryptMessage, getDecryptFailHint } from '@/crypto/manager/decryptMessage'
+import { decryptMessage } from '@/crypto/manager/decryptMessage'
 import { isDeviceListAnswered, knownDeviceIds } from '@/crypto/manager/deviceLists'
 import { encryptMessage, prepareToSend } from '@/crypto/manager/encryptMessage'
 import { renewAllowedSessions, renewConfirmedSessions } from '@/crypto/manager/renewAuthorSession'
@@ -64,8 +64,6 @@ export function wireEncryption(): void {
     areKeysFree,
     decryptMessage,
     openTogether,
-    consumeDecryptWasSpent,
-    getDecryptFailHint,
     isRefusedWriting,
     isTrusted: isTrustedDevice,
     hasNoDevices: (jid) => isDeviceListAnswered(jid) && knownDeviceIds(jid).length === 0,

@@ -19,9 +19,6 @@ const taker = () => port<[Element], boolean>(() => false)
 
 // Encryption
 
-/** How `getDecryptFailHint` begins when the user has to decide about the sender's device. */
-export const DEVICE_APPROVAL = 'device-approval: '
-
 export interface EncryptOptions {
   /** Given for a group message: the first argument is then the room. */
   members?: readonly string[]
@@ -66,6 +63,22 @@ export interface Sealed {
   mayStillGo: () => boolean
 }
 
+/** What became of an encrypted message. */
+export type Opened =
+  | { is: 'text'; text: string }
+  /** A key exchange, a blank, or a repeat. */
+  | { is: 'nothing' }
+  /** The keys aren't loaded, or the room hasn't told who the author is. */
+  | { is: 'later' }
+  | Closed
+
+/** "decision": the user has to decide about the sender's device, and `hint` tells him so. Else that is for the log. */
+export interface Closed {
+  is: 'closed'
+  why: 'decision' | 'no key' | 'read before' | 'broken'
+  hint: string
+}
+
 export interface DecryptOptions {
   /** Id of the trace that the steps are written to. */
   diagnosticId?: string
@@ -100,20 +113,15 @@ export const encryption = ports({
   areKeysUnsaved: (): boolean => false,
   /** Whether no window uses the account's keys just now. */
   areKeysFree: (_account: string): Promise<boolean> => Promise.resolve(false),
-  /** The decrypted text, an empty one for a mere key exchange, or null when it can't be decrypted now. */
-  decryptMessage: (_message: Element, _options?: DecryptOptions): Promise<string | null> => Promise.resolve(null),
+  decryptMessage: (_message: Element, _options?: DecryptOptions): Promise<Opened> => Promise.resolve({ is: 'later' }),
   /** Decrypts a page of archived messages ahead of `decryptMessage`, much faster than one by one. Never rejects. */
   openTogether: (_messages: readonly ArchivedMessage[], _wereRead?: boolean): Promise<void> => Promise.resolve(),
-  /** Whether the message failed only because it had been decrypted before. Answers once. */
-  consumeDecryptWasSpent: (_message: Element): boolean => false,
   /** Whether the user refused the device before it wrote this. */
   isRefusedWriting: (_sender: string, _device: number | undefined, _ts: number): boolean => false,
   /** Whether messages are encrypted for the device: it is confirmed, or was there from the start. */
   isTrusted: (_jid: string, _device: number): boolean => false,
   /** Whether his server says that he has none: nothing can be encrypted for him, perhaps for ever. */
   hasNoDevices: (_jid: string): boolean => false,
-  /** Why that message couldn't be decrypted. */
-  getDecryptFailHint: (_message: Element): string | null => null,
   maybeAutoRepair: (
     _peer: string,
     _options?: { existing?: boolean },
@@ -142,8 +150,8 @@ export const control = ports({
    * authentic.
    */
   open: (_message: Element): Promise<Element | null> => Promise.resolve(null),
-  /** Told of a message that couldn't be decrypted: somebody may have called in vain. */
-  noteUnopened: (_message: Element): void => {},
+  /** Told of a message that `open` has rejected, and why: somebody may have called in vain. */
+  noteUnopened: (_message: Element, _error: unknown): void => {},
   /** Whether the message was decrypted by `open`, under the current account and connection. */
   isAuthenticated: (_message: Element): boolean => false,
 })

@@ -190,7 +190,7 @@ test('who merely sees our presence rings nowhere, by invitation or by offer', as
 test('a phone whose keys are those of an earlier day opens a signal at the second attempt', async () => {
   const [anna, boris] = (await openPhones('anna', 'boris')) as [Phone, Phone]
   const { runWorkerOperation, workerRequest } = await import('@/crypto/keys/workerClient') // of the phone opened last
-  anna.client.on('stanza', (stanza) => void (stanza.is('message') && anna.decryptMessage(stanza)))
+  anna.client.on('stanza', (stanza) => void (stanza.is('message') && anna.reads(stanza)))
   const jingle = xml('jingle', { xmlns: NS.JINGLE, sid: 'c1', action: 'session-info' })
   const signal = async (from: Phone, to: Phone) =>
     from.client.iqCaller

@@ -31,13 +31,13 @@ const sealedBy = (sid: number, rid: number) =>
 const lines = () => messagesWith(BORIS).map(({ body, omemoTrustHelp }) => [body, omemoTrustHelp])
 
 test('a file that a new phone offers leaves one line, however often it is offered and taken back', () => {
-  noteUnheard(sealedBy(KNOWN, HERE), 'file', null) // a broken session is renewed instead
+  noteUnheard(sealedBy(KNOWN, HERE), 'file') // a broken session is renewed instead
   expect(lines()).toEqual([])
-  noteUnheard(sealedBy(NEW, HERE), 'file', null)
+  noteUnheard(sealedBy(NEW, HERE), 'file')
   vi.advanceTimersByTime(P2P_OFFER_MS)
-  noteUnheard(sealedBy(NEW, HERE), 'file', null)
+  noteUnheard(sealedBy(NEW, HERE), 'file')
   expect(lines()).toEqual([[expect.stringContaining('Вам отправляли файл напрямую с нового устройства'), true]])
   vi.advanceTimersByTime(2 * P2P_OFFER_MS)
-  noteUnheard(sealedBy(KNOWN, NEW), 'file', null)
+  noteUnheard(sealedBy(KNOWN, NEW), 'file')
   expect(lines()[1]).toEqual([expect.stringContaining('Это устройство увидит такие файлы'), undefined])
 })

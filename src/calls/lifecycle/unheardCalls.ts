@@ -14,6 +14,7 @@ import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getDomain, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
+import type { Closed } from '@/xmpp/ports'
 import { getDelayStamp } from '@/xmpp/receiving/messageElement'
 
 /** `lasts`: how long the other side waits for an answer. */
@@ -43,7 +44,7 @@ function isOfferKnown(peer: string): boolean {
  * An invitation that doesn't open rings nowhere, and a file that is offered so shows nowhere. Where a new device is the
  * reason, the chat says so, as for a text.
  */
-export function noteUnheard(invitation: Element, kind: keyof typeof KINDS, why: string | null): void {
+export function noteUnheard(invitation: Element, kind: keyof typeof KINDS, why?: Closed['why']): void {
   const { from = '' } = invitation.attrs
   const header = invitation.getChild('encrypted', NS.OMEMO)?.getChild('header')
   if (!header || omemo.deviceId === null || !mayCall(from)) return
@@ -69,7 +70,7 @@ const comeOnlineFor = (device: string): void => {
     .catch(() => {}) // he asks anew
 }
 
-async function hearAgain(device: string, why: string | null): Promise<void> {
+async function hearAgain(device: string, why?: Closed['why']): Promise<void> {
   const { sameConnection } = captureSession()
   if ((await renewSession(device, why)) && sameConnection()) comeOnlineFor(device)
 }

@@ -14,7 +14,7 @@ import { isAboutNow } from '@/core/serverTime'
 import { callSession } from '@/calls/sealing/callMemory'
 import { deviceRoute, isCallJid, localRoomRoute, peerIdentity } from '@/calls/sealing/callParties'
 import { renewSession } from '@/calls/sealing/renewSession'
-import { decryptMessage, getDecryptFailHint } from '@/crypto/manager/decryptMessage'
+import { decryptMessage } from '@/crypto/manager/decryptMessage'
 import { refusedAt } from '@/crypto/trust/deviceTrust'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -77,13 +77,13 @@ export async function openCallIq(iq: Element): Promise<Element> {
   const sentBy = deviceRoute(local, from)
 
   const message = xml('message', { from: identity, to: local, id, type: 'chat' }, encrypted)
-  const text = await decryptMessage(message, { readOnce: true, passing: true })
-  if (text === null) void renewSession(identity, getDecryptFailHint(message), bareJid(from)) // the next attempt opens
+  const opening = await decryptMessage(message, { readOnce: true, passing: true })
+  if (opening.is === 'closed') void renewSession(identity, opening.why, bareJid(from)) // the next attempt opens
   demand(getLocalJid() === local, 'Account changed during call authentication')
-  demand(text && fitsBytes(text, CALL_SIGNAL_MAX_BYTES), 'Call authentication failed')
+  demand(opening.is === 'text' && fitsBytes(opening.text, CALL_SIGNAL_MAX_BYTES), 'Call authentication failed')
   const deviceId = Number(encrypted.getChild('header')?.attrs.sid)
   demand(refusedAt(identity, deviceId) === undefined, 'Call signal of a refused device')
-  const envelope = parseEnvelope(text)
+  const envelope = parseEnvelope(opening.text)
   demand(isEnvelopeFor(envelope, type, identity, account), MISMATCH)
   const device = checkRoute(envelope, call.attrs.id, { local, from, id, sentBy })
 

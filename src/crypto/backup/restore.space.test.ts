@@ -43,7 +43,7 @@ it('texts still reach people after a restore, and what was written is back', asy
   const { anna, boris, here, there, ...backup } = await twoPeople()
   const arrives = async (text: string) => {
     const message = await there.receives(await here.sends(boris, text))
-    expect(await there.decryptMessage(message)).toBe(text)
+    expect(await there.reads(message)).toBe(text)
   }
   await arrives('До копии')
   // The next key exchange must not meet the key that this one used up.
@@ -59,7 +59,7 @@ it('texts still reach people after a restore, and what was written is back', asy
   await arrives('После копии')
   const answer = async (text: string) => {
     const message = await here.receives(await there.sends(anna, text))
-    expect(await here.decryptMessage(message)).toBe(text)
+    expect(await here.reads(message)).toBe(text)
     return message
   }
   await answer('Ответ')
@@ -75,14 +75,14 @@ it('texts still reach people after a restore, and what was written is back', asy
   expect(here.useSession.getState().messages[chat]).toEqual([kept])
   await arrives('После восстановления')
   await arrives('Ничего не пропало')
-  expect(await here.decryptMessage(last, { historyReplay: true })).not.toBeNull()
+  expect(await here.reads(last, { historyReplay: true })).not.toBeNull()
 })
 
 it('what a friend says first after a restore opens: only a text could be asked for again', async () => {
   const { anna, boris, here, there, createBackup, openBackup, replaceKeysInUse } = await twoPeople()
   const talk = async () => {
-    await there.decryptMessage(await there.receives(await here.sends(boris, 'Вопрос')))
-    await here.decryptMessage(await here.receives(await there.sends(anna, 'Ответ')))
+    await there.reads(await there.receives(await here.sends(boris, 'Вопрос')))
+    await here.reads(await here.receives(await there.sends(anna, 'Ответ')))
   }
   await talk()
   const copy = await createBackup(PASSWORD)
@@ -93,21 +93,21 @@ it('what a friend says first after a restore opens: only a text could be asked f
   ;(await import('@/xmpp/roster/knownPeople')).noteRosterLoaded()
   there.messages.length = 0
   await replaceKeysInUse(await openBackup(PASSWORD, copy))
-  await there.decryptMessage(await vi.waitUntil(() => there.messages.find(isGreeting), 10_000))
+  await there.reads(await vi.waitUntil(() => there.messages.find(isGreeting), 10_000))
   const first = await here.receives(await there.sends(anna, 'Первое'))
-  expect(await here.decryptMessage(first)).toBe('Первое')
+  expect(await here.reads(first)).toBe('Первое')
 })
 
 it('so does what a device says that is only confirmed after the restore', async () => {
   const { anna, boris, here, there, createBackup, openBackup, replaceKeysInUse } = await twoPeople()
   const copy = await createBackup(PASSWORD)
-  await there.decryptMessage(await there.receives(await here.sends(boris, 'Вопрос')))
+  await there.reads(await there.receives(await here.sends(boris, 'Вопрос')))
   await replaceKeysInUse(await openBackup(PASSWORD, copy))
   const [{ deviceId, fingerprint }] = (await here.listContactDevices(boris)) as [OwnDeviceRow]
   here.setContactDeviceTrust(boris, deviceId, 'verified', fingerprint)
-  await there.decryptMessage(await vi.waitUntil(() => there.messages.find(isGreeting), 10_000))
+  await there.reads(await vi.waitUntil(() => there.messages.find(isGreeting), 10_000))
   const first = await here.receives(await there.sends(anna, 'Первое'))
-  expect(await here.decryptMessage(first)).toBe('Первое')
+  expect(await here.reads(first)).toBe('Первое')
 })
 
 it('whoever restored his keys and only reads a group can open the next texts there', async () => {
@@ -119,12 +119,12 @@ it('whoever restored his keys and only reads a group can open the next texts the
   const say = async (text: string) => {
     const elements = await there.seals(room, text, { members: [anna] })
     const message = xml('message', { from: `${room}/Боря`, type: 'groupchat', id: text }, ...elements)
-    return here.decryptMessage(message, { live: true })
+    return here.reads(message, { live: true })
   }
   const copy = await createBackup(PASSWORD)
   const turns = async () => {
     expect(await say('До копии')).toBe('До копии')
-    await there.decryptMessage(await there.receives(await here.sends(boris, 'Вижу')))
+    await there.reads(await there.receives(await here.sends(boris, 'Вижу')))
   }
   await turns()
   await turns()
@@ -134,7 +134,7 @@ it('whoever restored his keys and only reads a group can open the next texts the
   there.messages.length = 0
   await replaceKeysInUse(await openBackup(PASSWORD, copy))
   expect(await say('Закрыто')).toBeNull()
-  expect(await there.decryptMessage(await greeting())).toBe('')
+  expect(await there.reads(await greeting())).toBe('')
   expect(await say('Открыто')).toBe('Открыто')
 
   await turns()
@@ -143,7 +143,7 @@ it('whoever restored his keys and only reads a group can open the next texts the
   here.saveRoomRecipients(anna, room, []) // as on a new computer
   expect(await say('Чужой')).toBeNull()
   here.saveRoomRecipients(anna, room, [boris])
-  expect(await there.decryptMessage(await greeting())).toBe('')
+  expect(await there.reads(await greeting())).toBe('')
   expect(await say('Снова свой')).toBe('Снова свой')
 })
 
@@ -199,7 +199,7 @@ it('so has he whose new device was written to, and asked for a text, but wrote n
   const there = await openTestDevice(boris!)
   await there.start()
   const { deviceId, here, listed, restore } = await laterRestore(anna!)
-  expect(await here.decryptMessage(await here.receives(await there.sends(anna!.jid, 'Ты здесь?')))).toBe('Ты здесь?')
+  expect(await here.reads(await here.receives(await there.sends(anna!.jid, 'Ты здесь?')))).toBe('Ты здесь?')
   expect(await here.maybeAutoRepair(boris!.jid)).toMatchObject({ ok: true })
   await here.seals(boris!.jid, 'Запрос', { readOnce: true })
   await restore()
@@ -242,12 +242,12 @@ it('what the new device wrote meanwhile can be read by its owner, and by others 
   })
   const { deviceId } = here.omemo
   const message = await there.receives(await here.sends(boris!.jid, 'С нового'))
-  expect(await there.decryptMessage(message)).toBeNull()
+  expect(await there.reads(message)).toBeNull()
   await restore()
-  expect(await here.decryptMessage(message, { historyReplay: true })).toBe('С нового')
+  expect(await here.reads(message, { historyReplay: true })).toBe('С нового')
   const device = (await there.listContactDevices(anna!.jid)).find((listed) => listed.deviceId === deviceId)
   there.setContactDeviceTrust(anna!.jid, device!.deviceId, 'verified', device!.fingerprint)
-  expect(await there.decryptMessage(message)).toBe('С нового')
+  expect(await there.reads(message)).toBe('С нового')
 })
 
 it('whoever signs in anew leaves his keys to the other computer, and still reads what he has read', async () => {
@@ -255,13 +255,13 @@ it('whoever signs in anew leaves his keys to the other computer, and still reads
   const { deviceId } = here.omemo
   await there.receives(await here.sends(boris, 'Привет'))
   const message = await here.receives(await there.sends(anna, 'И тебе'))
-  expect(await here.decryptMessage(message)).toBe('И тебе')
+  expect(await here.reads(message)).toBe('И тебе')
   await beginWithNewKeys()
   expect(here.omemo.ready).toBe(true)
   expect(here.omemo.deviceId).not.toBe(deviceId)
   const listed = await publishedIds(here, anna, DEVICE_LIST_NODE, 'device')
   expect(listed.toSorted()).toEqual([deviceId, here.omemo.deviceId].map(String).toSorted())
-  expect(await here.decryptMessage(message, { historyReplay: true })).toBe('И тебе')
+  expect(await here.reads(message, { historyReplay: true })).toBe('И тебе')
   await here.sends(boris, 'Я снова здесь')
 })
 

@@ -52,8 +52,8 @@ test('of what features send to one person, the user’s own devices get keys for
 
 test('signals without an answer soon go in a session of their own, and leave that of the texts alone', async () => {
   const { anna, boris, here, there, arriving } = await twoPeople()
-  await there.decryptMessage(await there.receives(await here.sends(boris, 'Привет')))
-  await here.decryptMessage(await here.receives(await there.sends(anna, 'Привет')))
+  await there.reads(await there.receives(await here.sends(boris, 'Привет')))
+  await here.reads(await here.receives(await there.sends(anna, 'Привет')))
   const signal = () => here.sealControl('music', boris, 'chat', music())
   const beginsSession = ([encrypted]: Element[]) =>
     encrypted!.getChild('header')!.getChild('key')!.attrs.prekey === 'true'
@@ -62,7 +62,7 @@ test('signals without an answer soon go in a session of their own, and leave tha
   const text = await here.seals(boris, 'Текст')
   expect([beginsSession(first), beginsSession(text)]).toEqual([true, false])
   expect(await there.openControl(arriving(first))).not.toBeNull()
-  expect(await there.decryptMessage(arriving(text))).toBe('Текст')
+  expect(await there.reads(arriving(text))).toBe('Текст')
 })
 
 test('a device that was refused changes nothing any more', async () => {

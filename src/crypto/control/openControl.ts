@@ -30,6 +30,7 @@ import { omemo } from '@/crypto/manager/managerState'
 import { refusedAt } from '@/crypto/trust/deviceTrust'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import type { Closed } from '@/xmpp/ports'
 
 const MAX_PAYLOAD_LENGTH = 524_288
 const CLOCK_TOLERANCE_MS = 5 * 60_000
@@ -77,6 +78,15 @@ interface Arrival {
   sentTo?: string
 }
 
+/** It wasn't even decrypted. */
+export class ClosedControl extends Error {
+  readonly why: Closed['why']
+  constructor({ why }: Closed) {
+    super('Control authentication failed')
+    this.why = why
+  }
+}
+
 function demand(holds: unknown, refusal: string): asserts holds {
   if (!holds) throw new Error(refusal)
 }
@@ -118,10 +128,14 @@ export async function openControl(message: Element): Promise<Element | null> {
   const direct = room && type === 'chat'
   const sealed = direct ? xml('message', { ...message.attrs, from: identity, to: local }, encrypted) : message
   // The ratchet detects replays. A check of the time alone could be fooled by a server that lies about the hour.
-  const text = await decryptMessage(sealed, { readOnce: true, passing: kind !== 'reactions' })
-  demand(isCurrent() && text && fitsBytes(text, MAX_ENVELOPE_BYTES), 'Control authentication failed')
+  const answer = await decryptMessage(sealed, { readOnce: true, passing: kind !== 'reactions' })
+  if (answer.is === 'closed') throw new ClosedControl(answer)
+  demand(
+    isCurrent() && answer.is === 'text' && fitsBytes(answer.text, MAX_ENVELOPE_BYTES),
+    'Control authentication failed',
+  )
   demand(refusedAt(identity, device) === undefined, 'Control of a refused device')
-  const envelope: unknown = JSON.parse(text)
+  const envelope: unknown = JSON.parse(answer.text)
   demand(isRecord(envelope), 'Invalid encrypted control')
 
   const sentTo = ownOnAll && !room ? bareJid(message.attrs.to) : undefined

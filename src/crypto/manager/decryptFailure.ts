@@ -1,7 +1,6 @@
 import { errorText } from '@/core/errorText'
 import { isNoSessionError } from '@/crypto/manager/wrapKeys'
 import type { DeviceTrust } from '@/crypto/trust/deviceTrust'
-import { DEVICE_APPROVAL } from '@/xmpp/ports'
 
 export interface KeyFailure {
   noSession: boolean
@@ -28,14 +27,15 @@ export function classifyKeyFailure(error: unknown, historyReplay: boolean): KeyF
   return { noSession, outOfRange, spent, badMac, broken, foreignKey, text }
 }
 
+/** What the user has to decide. */
 export function approvalHint(reason: NonNullable<DeviceTrust['reason']>, own: boolean): string {
   if (reason === 'identity_changed')
     return own
-      ? `${DEVICE_APPROVAL}Ключ другого вашего устройства изменился. Проверьте его личность.`
-      : `${DEVICE_APPROVAL}Ключ устройства изменился. Проверьте личность собеседника.`
+      ? 'Ключ другого вашего устройства изменился. Проверьте его личность.'
+      : 'Ключ устройства изменился. Проверьте личность собеседника.'
   return own
-    ? `${DEVICE_APPROVAL}Другое ваше устройство ждёт проверки отпечатка.`
-    : `${DEVICE_APPROVAL}Новое устройство собеседника ждёт проверки отпечатка.`
+    ? 'Другое ваше устройство ждёт проверки отпечатка.'
+    : 'Новое устройство собеседника ждёт проверки отпечатка.'
 }
 
 /** What the user is told about the failed decryption, and whether it says enough for the trace. */

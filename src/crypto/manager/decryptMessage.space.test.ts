@@ -12,23 +12,21 @@ const withAttrs = (message: Element, attrs: Record<string, string>) =>
 
 test('a key that was used is told apart from a failure, and only in a replay', async () => {
   const { boris, here, there } = await twoTestDevices()
-  await there.decryptMessage(await there.receives(await here.sends(boris, 'Раз')))
-  await here.decryptMessage(await here.receives(await there.sends(here.omemo.account, 'Два')))
+  await there.reads(await there.receives(await here.sends(boris, 'Раз')))
+  await here.reads(await here.receives(await there.sends(here.omemo.account, 'Два')))
   const message = await there.receives(await here.sends(boris, 'Три'))
-  expect(await there.decryptMessage(message)).toBe('Три')
+  expect(await there.reads(message)).toBe('Три')
 
   const again = withAttrs(message, { to: 'else@kavinta.test' }) // another chat: its cached key doesn't count
-  expect(await there.decryptMessage(again, { historyReplay: true })).toBeNull()
-  expect(there.getDecryptFailHint(again)).toContain('ключ уже израсходован')
-  expect([again, again].map(there.consumeDecryptWasSpent)).toEqual([true, false])
-  expect(await there.decryptMessage(again)).toBeNull()
-  expect(there.consumeDecryptWasSpent(again)).toBe(false)
+  const hint = expect.stringContaining('ключ уже израсходован')
+  expect(await there.decryptMessage(again, { historyReplay: true })).toEqual({ is: 'closed', why: 'read before', hint })
+  expect(await there.decryptMessage(again)).toMatchObject({ why: 'broken' })
 })
 
 test('a text that comes live and from the archive at the same moment opens both times', async () => {
   const { boris, here, there } = await twoTestDevices()
-  await there.decryptMessage(await there.receives(await here.sends(boris, 'Раз')))
-  await here.decryptMessage(await here.receives(await there.sends(here.omemo.account, 'Два')))
+  await there.reads(await there.receives(await here.sends(boris, 'Раз')))
+  await here.reads(await here.receives(await there.sends(here.omemo.account, 'Два')))
   const live = await there.receives(await here.sends(boris, 'Три'))
   const neighbour = await there.receives(await here.sends(boris, 'Четыре'))
   const page = [live, neighbour].map((message) => ({ msg: withAttrs(message, {}) }))
@@ -39,7 +37,7 @@ test('a text that comes live and from the archive at the same moment opens both 
     await there.openTogether(page)
     return null
   })
-  expect(await there.decryptMessage(live)).toBe('Три')
+  expect(await there.reads(live)).toBe('Три')
 })
 
 test('a text without a key for this device names the devices it was for', async () => {
@@ -47,9 +45,8 @@ test('a text without a key for this device names the devices it was for', async 
   const message = await there.receives(await here.sends(boris, 'Привет'))
   const [key] = message.getChild('encrypted')!.getChild('header')!.getChildren('key')
   key!.attrs.jid = 'else@kavinta.test'
-  expect(await there.decryptMessage(message)).toBeNull()
-  const { deviceId } = there.omemo
-  expect(there.getDecryptFailHint(message)).toContain(`no-key: rid ${deviceId}, sid ${here.omemo.deviceId}, живое`)
+  const devices = `rid ${there.omemo.deviceId}, sid ${here.omemo.deviceId}, живое`
+  expect(await there.decryptMessage(message)).toMatchObject({ why: 'no key', hint: expect.stringContaining(devices) })
 })
 
 test('nothing is read from a device that the contact did not have before', async () => {
@@ -61,10 +58,9 @@ test('nothing is read from a device that the contact did not have before', async
     attrs.sid = '4242'
   for (const key of keyless.getChild('encrypted')!.getChild('header')!.getChildren('key')) key.attrs.rid = '4343'
   // A room repeats both in the same moment.
-  expect(await Promise.all([message, keyless].map((one) => there.decryptMessage(one)))).toEqual([null, null])
-  expect([message, keyless].map(there.getDecryptFailHint)).toEqual([
-    'device-approval: Новое устройство собеседника ждёт проверки отпечатка.',
-    'no-key', // the user's word wouldn't open it
+  expect(await Promise.all([message, keyless].map((one) => there.decryptMessage(one)))).toMatchObject([
+    { why: 'decision', hint: 'Новое устройство собеседника ждёт проверки отпечатка.' },
+    { why: 'no key' }, // the user's word wouldn't open it
   ])
 })
 
@@ -75,7 +71,7 @@ test('a device that nobody has isn’t remembered', async () => {
   const header = message.getChild('encrypted')!.getChild('header')!
   header.attrs.sid = '4242'
   for (const key of header.getChildren('key')) key.children = ['MwAA']
-  expect(await there.decryptMessage(message)).toBeNull()
+  expect(await there.reads(message)).toBeNull()
   expect(JSON.stringify(useSettings.getState().omemoDeviceTrust)).not.toContain(':4242')
 })
 
@@ -103,19 +99,18 @@ test('a foreign key that was taken for that of a confirmed device goes when it i
   await confirm()
   await workerProcessPreKey(boris, anna, deviceId, await (await testDevice(anna)).bundle(0))
   await confirm()
-  expect(await there.decryptMessage(await there.receives(await here.sends(boris, 'Это я')))).toBe('Это я')
+  expect(await there.reads(await there.receives(await here.sends(boris, 'Это я')))).toBe('Это я')
   await there.seals(anna, 'Привет')
 })
 
 test('a text that was read is a repeat under another id, and live also under its own once the chat forgot it', async () => {
   const { boris, here, there } = await twoTestDevices()
   const message = await there.receives(await here.sends(boris, 'Да, переводи'))
-  expect(await there.decryptMessage(message, { live: true })).toBe('Да, переводи')
+  expect(await there.reads(message, { live: true })).toBe('Да, переводи')
   const other = withAttrs(message, { id: 'other' })
-  for (const options of [{ live: true }, { historyReplay: true }])
-    expect(await there.decryptMessage(other, options)).toBe('')
-  expect(await there.decryptMessage(message, { historyReplay: true })).toBe('Да, переводи')
-  expect(await there.decryptMessage(message, { live: true })).toBe('')
+  for (const options of [{ live: true }, { historyReplay: true }]) expect(await there.reads(other, options)).toBe('')
+  expect(await there.reads(message, { historyReplay: true })).toBe('Да, переводи')
+  expect(await there.reads(message, { live: true })).toBe('')
 })
 
 test('a repeat can’t pass for a text that the chat holds', async () => {
@@ -131,7 +126,7 @@ test('a repeat can’t pass for a text that the chat holds', async () => {
       ...(author && { encrypted: true, authenticatedSender: author }),
     })
   const message = await there.receives(await here.sends(boris, 'Да, переводи'))
-  const open = (again: Element) => there.decryptMessage(again, { live: true })
+  const open = (again: Element) => there.reads(again, { live: true })
   expect(await open(message)).toBe('Да, переводи')
 
   const { id } = message.attrs

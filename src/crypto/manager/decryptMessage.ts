@@ -31,7 +31,7 @@ import type { CachedPayloadKey } from '@/crypto/worker/protocol'
 import { readAgainSoon } from '@/xmpp/archive/readAgain'
 import { noteClosedInRoom } from '@/xmpp/archive/roomCatchUp'
 import type { Element } from '@/xmpp/client/createXmppClient'
-import type { DecryptOptions } from '@/xmpp/ports'
+import type { Closed, DecryptOptions, Opened } from '@/xmpp/ports'
 import { originId } from '@/xmpp/receiving/messageElement'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
@@ -42,17 +42,11 @@ interface OpenOptions extends DecryptOptions {
   passing?: boolean
 }
 
-/** Why messages couldn't be decrypted. Several of one chat are decrypted at once, each with a reason of its own. */
-const hints = new WeakMap<Element, string>()
-/** Messages that failed only because they had been decrypted before. */
-const spent = new WeakSet<Element>()
 /** How many live messages in a row had no key for this device: the sender has an old device list. Only logged. */
 let noKeyStreak = 0
 
-export const getDecryptFailHint = (message: Element): string | null => hints.get(message) ?? null
-
-/** Whether the message failed only because it had been decrypted before. Answers once. */
-export const consumeDecryptWasSpent = (message: Element): boolean => spent.delete(message)
+const opened = (text: string): Opened => (text ? { is: 'text', text } : { is: 'nothing' })
+const closed = (why: Closed['why'], hint: string): Closed => ({ is: 'closed', why, hint })
 
 /** A message that is being decrypted. */
 interface Opening {
@@ -76,26 +70,21 @@ interface Opening {
   finish: (ok: boolean) => void
 }
 
-/**
- * Answers the decrypted text, an empty one for a mere key exchange, or null when the message can't be decrypted now.
- * Throws `OmemoReceiveCancelled` when the login changed.
- */
-export async function decryptMessage(message: Element, options: OpenOptions = {}): Promise<string | null> {
+/** Throws `OmemoReceiveCancelled` when the login changed. */
+export async function decryptMessage(message: Element, options: OpenOptions = {}): Promise<Opened> {
   const wasReady = isReady()
   const generation = currentGeneration()
-  let text: string | null = null
+  let answer: Opened = { is: 'later' }
   try {
-    text = await openMessage(message, options)
-    return text
+    answer = await openMessage(message, options)
+    return answer
   } finally {
     const hadKeys = wasReady && generation === currentGeneration() && isHydratedFor(omemo.account)
-    if (text === null && !hadKeys) readAgainSoon(message)
+    if ((answer.is === 'later' || answer.is === 'closed') && !hadKeys) readAgainSoon(message)
   }
 }
 
-async function openMessage(message: Element, options: OpenOptions): Promise<string | null> {
-  spent.delete(message)
-  hints.delete(message)
+async function openMessage(message: Element, options: OpenOptions): Promise<Opened> {
   const { diagnosticId, historyReplay = false, stamp, readOnce, passing, live = false } = options
   const trace: Opening['trace'] = (kind, text, detail) => {
     if (diagnosticId) traceStep(diagnosticId, kind, text, detail)
@@ -103,19 +92,19 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
   const finish = (ok: boolean) => {
     if (diagnosticId) traceFinish(diagnosticId, ok)
   }
-  const fail = (text: string, detail?: string) => {
+  const fail = (answer: Opened, text: string, detail?: string): Opened => {
     trace('error', text, detail)
     finish(false)
-    return null
+    return answer
   }
   if (diagnosticId) traceStart(diagnosticId, 'Расшифровка сообщения (OMEMO)')
 
   const { deviceId: thisDevice } = omemo
-  if (!isReady() || thisDevice === null) return fail('Шифрование ещё не готово на этом устройстве.')
+  if (!isReady() || thisDevice === null) return fail({ is: 'later' }, 'Шифрование ещё не готово на этом устройстве.')
   const capture = captureReceiveOperation(thisDevice)
   const { account } = capture
   const element = readEncryptedElement(message, account, thisDevice)
-  if (typeof element === 'string') return fail(element)
+  if (typeof element === 'string') return fail(closed('broken', element), element)
   trace('info', 'Получен конверт OMEMO')
 
   const from = message.attrs.from ?? ''
@@ -126,7 +115,7 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
     holdMucStanza(message, { stamp, historyReplay, live })
     trace('warn', 'Ждём подтверждённые данные участника группы.')
     log.info('omemo', 'MUC decrypt deferred – sender JID unknown', { fromFull: from })
-    return null
+    return { is: 'later' }
   }
   await hydratePeerIdentityPins(sender)
   capture.check()
@@ -136,14 +125,12 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
   // This device may be missing on its own list when that was first read.
   const isThisDevice = own && senderDevice === thisDevice
   const { reason } = resolveDeviceTrust(sender, senderDevice, { recordUnknown: false })
-  if (reason && !isThisDevice && element.keys.length === 0) {
-    hints.set(message, 'no-key') // no decision about the device would open it
-    return fail('Нет ключа для этого устройства')
-  }
+  if (reason && !isThisDevice && element.keys.length === 0)
+    return fail(closed('no key', 'nor would a decision open it'), 'Нет ключа для этого устройства')
   if (reason && !isThisDevice) {
-    hints.set(message, approvalHint(reason, own))
     if (group && !historyReplay) noteClosedInRoom(conversation)
     return fail(
+      closed('decision', approvalHint(reason, own)),
       'Нужна проверка устройства',
       own ? 'Откройте Параметры → Шифрование' : 'Откройте устройства OMEMO собеседника',
     )
@@ -152,13 +139,13 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
   const begun: Opening = { message, capture, element, sender, conversation, stamp, historyReplay, live, trace, finish }
   if (isThisDevice && payloadB64 === undefined) {
     finish(true)
-    return '' // this device's own key exchange, which went to all devices of the account
+    return { is: 'nothing' } // this device's own key exchange, which went to all devices of the account
   }
   const openedWithPage = takeOpened(message)
   if (openedWithPage !== undefined) {
     if (isThisDevice && !group) noteSentElsewhere(message, stamp)
     noteOpened(begun, 'Расшифровано', 'вместе с соседними сообщениями архива')
-    return openedWithPage
+    return opened(openedWithPage)
   }
   const destination = group ? conversation : bareJid(message.attrs.to) || account
   const context = { sender, senderDevice, destination, group }
@@ -168,11 +155,12 @@ async function openMessage(message: Element, options: OpenOptions): Promise<stri
   }
   const opening: Opening = { ...begun, cacheAddress, digest: await messageDigest(message), passing, onUnknownKey }
   const known = await openWithCachedKey(opening)
-  if (known !== null) return known
+  if (known !== null) return opened(known)
 
   if (element.keys.length === 0) {
-    noteNoKey(opening, thisDevice, group)
-    return fail('Нет ключа для этого устройства', historyReplay ? 'архив' : 'новое сообщение')
+    const hint = noteNoKey(opening, thisDevice, group)
+    const detail = historyReplay ? 'архив' : 'новое сообщение'
+    return fail(closed('no key', hint), 'Нет ключа для этого устройства', detail)
   }
   if (!historyReplay) noteSenderDevice(sender, senderDevice)
   return openWithOurKeys(opening)
@@ -199,6 +187,7 @@ function isRepeat({ message, digest, live, sender, capture, conversation }: Open
   return !named.some(({ omemoError, authenticatedSender }) => !omemoError && authenticatedSender === sender)
 }
 
+/** The text, an empty one for a repeat, or null when the key isn't kept. */
 async function openWithCachedKey(opening: Opening): Promise<string | null> {
   const { message, sender, capture, element, cacheAddress, historyReplay } = opening
   if (!cacheAddress) return null
@@ -232,18 +221,14 @@ async function openWithCachedKey(opening: Opening): Promise<string | null> {
 
 const isoStamp = (stamp: number | undefined) => (stamp === undefined ? 'live' : new Date(stamp).toISOString())
 
-function noteNoKey(opening: Opening, thisDevice: number, group: boolean): void {
-  const { message, element, conversation, stamp, historyReplay } = opening
+/** Answers who could read it. */
+function noteNoKey(opening: Opening, thisDevice: number, group: boolean): string {
+  const { element, conversation, stamp, historyReplay } = opening
   const { senderDevice, deviceIds } = element
   if (!historyReplay) {
     noKeyStreak += 1
     if (!group) noteSenderDevice(conversation, senderDevice)
   }
-  const when = historyReplay ? `история ${isoStamp(stamp)}` : 'живое'
-  hints.set(
-    message,
-    `no-key: rid ${thisDevice}, sid ${senderDevice}, ${when}, в конверте rids [${deviceIds.join(', ')}]`,
-  )
   log.warn('omemo', historyReplay ? 'no key for us (history replay)' : 'no key for us - peer has stale device list', {
     from: conversation,
     sid: senderDevice,
@@ -252,10 +237,12 @@ function noteNoKey(opening: Opening, thisDevice: number, group: boolean): void {
     stamp: isoStamp(stamp),
     streak: noKeyStreak,
   })
+  const when = historyReplay ? `история ${isoStamp(stamp)}` : 'живое'
+  return `rid ${thisDevice}, sid ${senderDevice}, ${when}, в конверте rids [${deviceIds.join(', ')}]`
 }
 
-async function openWithOurKeys(opening: Opening): Promise<string | null> {
-  const { message, capture, element, sender, conversation, stamp, historyReplay, live, trace, finish } = opening
+async function openWithOurKeys(opening: Opening): Promise<Opened> {
+  const { capture, element, sender, conversation, stamp, historyReplay, live, trace, finish } = opening
   const { senderDevice } = element
   const about = { from: conversation, sid: senderDevice }
   let failure: KeyFailure | undefined
@@ -264,12 +251,12 @@ async function openWithOurKeys(opening: Opening): Promise<string | null> {
   let foreignKey = false
   for (const key of element.keys) {
     try {
-      return await openKey(opening, key, false)
+      return opened(await openKey(opening, key, false))
     } catch (error) {
       capture.check()
       // The same message can come live and from the archive at once: the other copy may have used the key.
       const openedMeanwhile = await openWithCachedKey(opening)
-      if (openedMeanwhile !== null) return openedMeanwhile
+      if (openedMeanwhile !== null) return opened(openedMeanwhile)
       failure = classifyKeyFailure(error, historyReplay)
       const { broken, outOfRange, spent, text } = failure
       foreignKey ||= failure.foreignKey
@@ -279,8 +266,8 @@ async function openWithOurKeys(opening: Opening): Promise<string | null> {
         const details = { ...about, prekey: key.prekey, stamp: isoStamp(stamp), err: text }
         log.info('omemo', 'history replay: decrypt failed, live session kept', details)
       } else if (key.prekey && broken) {
-        const opened = await retryOnFreshSession(opening, key, text)
-        if (opened !== null) return opened
+        const retried = await retryOnFreshSession(opening, key, text)
+        if (retried !== null) return opened(retried)
       }
       log.warn('omemo', 'decrypt try failed', { ...about, prekey: key.prekey, err: text })
     }
@@ -288,23 +275,20 @@ async function openWithOurKeys(opening: Opening): Promise<string | null> {
 
   if (foreignKey) {
     log.warn('omemo', 'sent with another key than that of the device', about)
-    hints.set(message, approvalHint('identity_changed', sender === capture.account))
     trace('error', 'Ключ устройства изменился')
     finish(false)
-    return null
+    return closed('decision', approvalHint('identity_changed', sender === capture.account))
   }
   if (sender !== conversation) renewAuthorSession({ room: conversation, author: sender, device: senderDevice, live })
   const alreadyRead = onlySpent || keptSession
-  if (alreadyRead) spent.add(message)
   const { hint, known } = failureHint(failure!, alreadyRead, senderDevice)
-  hints.set(message, hint)
   trace('error', 'Расшифровать не вышло', known ? hint : 'ошибка обработки конверта')
   finish(false)
   if (alreadyRead)
     log.warn('omemo', 'decrypt skipped (key already spent, MAM replay)', { ...about, stamp: isoStamp(stamp) })
   else log.error('omemo', 'decrypt failed', { ...about, err: failure!.text })
   resetDeadWorker()
-  return null
+  return closed(alreadyRead ? 'read before' : 'broken', hint)
 }
 
 /**
@@ -313,9 +297,9 @@ async function openWithOurKeys(opening: Opening): Promise<string | null> {
 async function retryOnFreshSession(opening: Opening, key: KeyForUs, firstError: string): Promise<string | null> {
   const about = { from: opening.conversation, sid: opening.element.senderDevice }
   try {
-    const opened = await openKey(opening, key, true)
+    const text = await openKey(opening, key, true)
     log.info('omemo', 'prekey retry on fresh session OK - session replaced', about)
-    return opened
+    return text
   } catch (error) {
     opening.capture.check()
     log.warn('omemo', 'prekey retry failed - previous session kept', { ...about, err: firstError, retryErr: error })

@@ -9,9 +9,8 @@ import { omemo } from '@/crypto/manager/managerState'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { setLocalJid } from '@/xmpp/client/sessionRuntime'
-import { encryption } from '@/xmpp/ports'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
-import { plug } from '@/xmpp/testing/plug'
+import { plugTexts } from '@/xmpp/testing/messaging'
 
 const anna = 'anna@kavinta.test'
 const room = 'club@groups.kavinta.test'
@@ -63,7 +62,7 @@ test('a cabin’s text by somebody who had left before one first came is known b
   const cabin = 'music-1@groups.kavinta.test'
   setContacts([{ jid: cabin, name: 'Каюта', kind: 'group', mucNick: 'anna', mucJoined: true }])
   const isBoriss = (message: Element) => groupAuthorOf(message) === 'boris@kavinta.test' && message.attrs.id === 'true'
-  plug(encryption.decryptMessage, async (message) => (isBoriss(message) ? 'Ключ у соседки' : null))
+  plugTexts(async (message) => (isBoriss(message) ? 'Ключ у соседки' : null))
   for (const [id, sid] of Object.entries({ true: '7', forged: '7', unknown: '8' })) {
     const sealed = xml('encrypted', { xmlns: NS.OMEMO }, xml('header', { sid }), xml('payload', {}, 'x'))
     const occupant = xml('occupant-id', { xmlns: NS.OCCUPANT_ID, id: 'never met' })

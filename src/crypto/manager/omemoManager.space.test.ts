@@ -32,9 +32,9 @@ test('two people write to each other', async () => {
   const { anna, boris, here, there } = await twoTestDevices()
   const first = await there.receives(await here.sends(boris, 'Привет'))
   expect(first.toString()).not.toContain('Привет')
-  expect(await there.decryptMessage(first)).toBe('Привет')
+  expect(await there.reads(first)).toBe('Привет')
   const answer = await here.receives(await there.sends(anna, 'И тебе'))
-  expect(await here.decryptMessage(answer)).toBe('И тебе')
+  expect(await here.reads(answer)).toBe('И тебе')
 })
 
 test('after a new start the keys are the same, and texts that were read or sent open again', async () => {
@@ -43,15 +43,15 @@ test('after a new start the keys are the same, and texts that were read or sent 
   await Promise.all([before.start(), there.start()])
   const own = await before.seals(boris!.jid, 'Моё')
   const received = await before.receives(await there.sends(anna!.jid, 'Чужое'))
-  await before.decryptMessage(received)
+  await before.reads(received)
   before.pauseAutomaticRepair({ forget: true })
 
   const after = await openTestDevice(anna!)
   await after.init(anna!.jid) // asks nothing
   expect(after.omemo.deviceId).toBe(before.omemo.deviceId)
-  expect(await after.decryptMessage(received, { historyReplay: true })).toBe('Чужое')
+  expect(await after.reads(received, { historyReplay: true })).toBe('Чужое')
   const copy = xml('message', { from: anna!.jid, to: boris!.jid, type: 'chat' }, ...own)
-  expect(await after.decryptMessage(copy, { historyReplay: true })).toBe('Моё')
+  expect(await after.reads(copy, { historyReplay: true })).toBe('Моё')
 })
 
 test('a further device reads its own texts, although the list was first seen without it', async () => {
@@ -64,7 +64,7 @@ test('a further device reads its own texts, although the list was first seen wit
   await here.start()
   const elements = await here.seals(anna!.jid, 'Себе')
   const copy = xml('message', { from: here.jid, to: anna!.jid, type: 'chat' }, ...elements)
-  expect(await here.decryptMessage(copy)).toBe('Себе')
+  expect(await here.reads(copy)).toBe('Себе')
 })
 
 test('a sealed text may no longer go once one of its readers was refused, be it an own device', async () => {
@@ -96,7 +96,7 @@ describe('a text that only verified devices may read', () => {
     here.setContactDeviceTrust(boris, device!.deviceId, 'verified', device!.fingerprint)
     // The screen reads the devices once more while the message is on its way.
     const [id] = await Promise.all([here.sends(boris, 'Тайна', options), here.listContactDevices(boris)])
-    expect(await there.decryptMessage(await there.receives(id))).toBe('Тайна')
+    expect(await there.reads(await there.receives(id))).toBe('Тайна')
   })
 
   test.for([
@@ -124,7 +124,7 @@ describe('a text that only verified devices may read', () => {
     onTestFinished(() => sealing.mockRestore())
     const sent = here.sends(boris, 'Тайна', { requireVerifiedRecipients: true })
     if (answer === 'waits') await expect(sent).rejects.toMatchObject({ mustConfirm: true })
-    else expect(await there.decryptMessage(await there.receives(await sent))).toBe('Тайна')
+    else expect(await there.reads(await there.receives(await sent))).toBe('Тайна')
   })
 
   test('is judged by the list that the server pushes while it is asked for', async () => {
@@ -200,27 +200,27 @@ test('a quiet chat can be read in a browser after a year of busy ones', async ()
       for (let n = 0; n < count; n++) await keys.cachePayloadKey(crypto.randomUUID(), 'key#digest')
     })
   const text = await there.receives(await here.sends(boris, 'С днём рождения'))
-  expect(await there.decryptMessage(text)).toBe('С днём рождения')
+  expect(await there.reads(text)).toBe('С днём рождения')
   for (let month = 0; month < 2; month++) {
     await texts(4500)
     await there.reinit(boris)
   }
-  expect(await there.decryptMessage(text, { historyReplay: true })).toBe('С днём рождения')
-  expect(await there.decryptMessage(text)).toBeNull() // the worker has forgotten its key
+  expect(await there.reads(text, { historyReplay: true })).toBe('С днём рождения')
+  expect(await there.reads(text)).toBeNull() // the worker has forgotten its key
 })
 
 test('a device that was put back to an earlier day reads in the archive what it has sent since, and is read again', async () => {
   const { anna, boris, here, there } = await twoTestDevices()
   const { runWorkerOperation, workerRequest } = await import('@/crypto/keys/workerClient') // of the one opened last
   const arrives = async (text: string) =>
-    expect(await here.decryptMessage(await here.receives(await there.sends(anna, text)))).toBe(text)
+    expect(await here.reads(await here.receives(await there.sends(anna, text)))).toBe(text)
   await there.reinit(boris) // from its second start on, a device knows what it has sent
   await arrives('Раз')
   const snapshot = await runWorkerOperation(() => workerRequest({ op: 'dumpSnapshot' }))
   const sent = xml('message', { from: boris, to: anna, type: 'chat', id: 'sent' }, ...(await there.seals(anna, 'Два')))
-  expect(await here.decryptMessage(sent)).toBe('Два')
+  expect(await here.reads(sent)).toBe('Два')
   await runWorkerOperation(() => workerRequest({ op: 'loadSnapshot', snapshot }))
-  expect(await there.decryptMessage(sent, { historyReplay: true, stamp: Date.now() })).toBe('Два')
+  expect(await there.reads(sent, { historyReplay: true, stamp: Date.now() })).toBe('Два')
   await arrives('Три')
 })
 
@@ -229,7 +229,7 @@ test('a prekey that was used leaves the server soon, and the device list is left
   const node = bundleNode(there.omemo.deviceId!)
   const before = await publishedIds(here, boris, node, 'preKeyPublic')
   expect(before).toEqual(Array.from({ length: 20 }, (_, i) => String(i + 1)))
-  await there.decryptMessage(await there.receives(await here.sends(boris, 'Привет')))
+  await there.reads(await there.receives(await here.sends(boris, 'Привет')))
   const after = await vi.waitUntil(async () => {
     const ids = await publishedIds(here, boris, node, 'preKeyPublic')
     return ids.includes('21') && ids
@@ -292,9 +292,9 @@ test('a group text goes to confirmed people only, and is read once its sender is
   expect(keys.map((key) => key.attrs.jid)).toEqual([boris, anna])
 
   const message = xml('message', { from: `${room}/Аня`, to: there.jid, type: 'groupchat', id: 'm1' }, ...elements)
-  expect(await there.decryptMessage(message)).toBeNull()
+  expect(await there.reads(message)).toBeNull()
   there.useSession.getState().setMucOccupant(room, 'Аня', true, `${anna}/phone`)
-  expect(await there.decryptMessage(message)).toBe('Всем')
+  expect(await there.reads(message)).toBe('Всем')
 })
 
 test('what takes words back goes to people and devices that may read no more, and waits for none of them', async () => {
@@ -402,7 +402,7 @@ test('a page of archived texts is opened with one save of the keys', async () =>
   const saves = save.mock.calls.filter(([key]) => key === `tremzorchat-omemo:${boris}`)
   expect(saves).toHaveLength(1)
   const opened = []
-  for (const message of archived) opened.push(await there.decryptMessage(message, { historyReplay: true }))
+  for (const message of archived) opened.push(await there.reads(message, { historyReplay: true }))
   expect(opened).toEqual(texts)
   // On a busy machine the used one-time key is replaced meanwhile.
   expect(save.mock.calls.filter(([key]) => key === `tremzorchat-omemo:${boris}`).length).toBeLessThanOrEqual(2)
@@ -417,7 +417,7 @@ test('the archive leaves the signal of a call to whoever takes it live', async (
     await there.receives(await here.sends(boris, 'Два')),
   ]
   await there.openTogether([copy, ...texts].map((msg) => ({ msg })))
-  expect(await there.decryptMessage(live, { readOnce: true })).toBe('Звонок')
+  expect(await there.reads(live, { readOnce: true })).toBe('Звонок')
 })
 
 test('encryption comes back by itself when the crypto worker died', async () => {
@@ -425,5 +425,5 @@ test('encryption comes back by itself when the crypto worker died', async () => 
   here.killWorker(new Error('out of memory'))
   expect(here.canEncrypt()).toBe(false)
   await vi.waitUntil(here.canEncrypt, 15_000)
-  expect(await there.decryptMessage(await there.receives(await here.sends(boris, 'Привет')))).toBe('Привет')
+  expect(await there.reads(await there.receives(await here.sends(boris, 'Привет')))).toBe('Привет')
 })

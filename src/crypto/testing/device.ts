@@ -116,6 +116,11 @@ export async function openTestDevice(person: Person) {
       await client.send(xml('message', { to, type: 'chat', id }, ...elements))
       return id
     },
+    /** What a message says: a blank for a mere key exchange, null when it stays closed. */
+    async reads(...[message, options]: Parameters<typeof decryption.decryptMessage>) {
+      const opened = await decryption.decryptMessage(message, options)
+      return opened.is === 'text' ? opened.text : opened.is === 'nothing' ? '' : null
+    },
     /** The message with that id, once it came. */
     receives: (id: string) => vi.waitUntil(() => messages.find((message) => message.attrs.id === id), 10_000),
   }

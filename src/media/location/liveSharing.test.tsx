@@ -282,7 +282,7 @@ test('after the update nobody sees the user from whom he hid on any device, when
   undo.push(
     encryption.getDeviceId.connect(() => 1),
     encryption.isTrusted.connect(() => true),
-    encryption.decryptMessage.connect(async () => lines.splice(0).join('\n') || null), // once
+    encryption.decryptMessage.connect(async () => ({ is: 'text', text: lines.splice(0).join('\n') })), // once
   )
   localStorage.clear()
   const stored = {

@@ -14,6 +14,7 @@ import { xml } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { initLocalHistory } from '@/xmpp/history/localHistory'
 import { encryption } from '@/xmpp/ports'
+import { plugTexts } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 
 const anna = 'anna@kavinta.test'
@@ -171,7 +172,7 @@ test('a word of a newer version, which nobody here understands, is read once', a
   const pin = `${MESSAGE_ACTION_PREFIX}{"v":1,"kind":"pin","targetId":"m1"}`
   const thanks = `${RECOVERY_PREFIX}{"type":"thanks"}`
   plug(encryption.getDeviceId, () => 7)
-  plug(encryption.decryptMessage, async ({ attrs }) => (attrs.id === 'pin' ? pin : thanks))
+  plugTexts(({ attrs }) => (attrs.id === 'pin' ? pin : thanks))
   archive.messages = [encryptedFor('pin', 7), encryptedFor('thanks', 7), text('new')]
   await catchUpArchive()
   expect(bodies()).toEqual(['new'])

@@ -13,7 +13,7 @@ import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { encryption, recovery } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
-import { plugMessaging, sealed } from '@/xmpp/testing/messaging'
+import { plugMessaging, plugTexts, sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 
 const anna = 'anna@kavinta.test'
@@ -78,7 +78,7 @@ test.each([
 
 test('a text that was sent once more stands where it was said first, also when its page is read again', async () => {
   const open = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
-  plug(encryption.decryptMessage, (message) => Promise.resolve(message.attrs.id === 'lost' ? null : open(message)))
+  plugTexts((message) => (message.attrs.id === 'lost' ? null : open(message)))
   plug(recovery.isAuthorized, () => true)
   plug(recovery.accept, () => {
     const ts = Date.parse(archive.stampOf(0))
@@ -139,7 +139,7 @@ test.each([
   ],
 ])('an own text that left twice and opens only once stands where it came first when it %s', async (_, read, here) => {
   const open = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
-  plug(encryption.decryptMessage, (message) => Promise.resolve(open(message) === 'closed' ? null : open(message)))
+  plugTexts((message) => (open(message) === 'closed' ? null : open(message)))
   archive.messages = [said(anna, 'own', 'closed'), said(boris, 'a'), ...receipts(40), said(anna, 'own')]
   for (const message of here) session().addMessage({ ...message, encrypted: true })
   await read()
@@ -155,7 +155,7 @@ test.each([
   'somebody’s text that left twice and opens only once, since this device was new in between, %s',
   async (_, chat, between, hasOrigin, order) => {
     const open = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
-    plug(encryption.decryptMessage, (message) => Promise.resolve(open(message) === 'closed' ? null : open(message)))
+    plugTexts((message) => (open(message) === 'closed' ? null : open(message)))
     session().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
     const says = (id: string, text = id) => sayIn(chat, id, text, hasOrigin)
     archive.messages = [
@@ -173,7 +173,7 @@ test.each([
 
 test.each([boris, room])('a text that comes again and stays locked stands where it came first: %s', async (chat) => {
   const open = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
-  plug(encryption.decryptMessage, (message) => Promise.resolve(open(message) === 'closed' ? null : open(message)))
+  plugTexts((message) => (open(message) === 'closed' ? null : open(message)))
   session().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna', mucOccupantJids: { boris } }])
   const says = (id: string, text = id) => sayIn(chat, id, text)
   archive.messages = [says('twice', 'closed'), says('a'), ...receipts(40), says('twice', 'closed')]
@@ -184,7 +184,7 @@ test.each([boris, room])('a text that comes again and stays locked stands where 
 
 test('a text that waits for the confirmation of its device keeps its place among the others', async () => {
   const textOf = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
-  plug(encryption.decryptMessage, (message) => Promise.resolve(textOf(message) === 'locked' ? null : textOf(message)))
+  plugTexts((message) => (textOf(message) === 'locked' ? null : textOf(message)))
   archive.messages = ['a', 'locked', 'b'].map((id) => said(boris, id))
   const live = said(boris, 'locked')
   live.append(xml('stanza-id', { xmlns: NS.SID, by: anna, id: '1' }))
@@ -222,7 +222,7 @@ test('pages that were read while another tab had the keys are read again once th
   const open = (message: Element) => message.getChild('encrypted')?.getChildText('payload') ?? null
   let hasKeys = false
   plug(encryption.isReady, () => hasKeys)
-  plug(encryption.decryptMessage, (message) => Promise.resolve(hasKeys ? open(message) : null))
+  plugTexts((message) => (hasKeys ? open(message) : null))
   archive.messages = Array.from({ length: 130 }, (_, n) => said(n % 2 ? anna : boris, `m${n}`))
   const readable = () => messagesWith(boris).filter(({ omemoError }) => !omemoError).length
   await ensureChatHistoryLoaded(boris)

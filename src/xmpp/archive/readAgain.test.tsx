@@ -6,7 +6,7 @@ import { fetchMamHistory, loadOlderChatHistory } from '@/xmpp/archive/chatHistor
 import { noteDecision, readAwaited } from '@/xmpp/archive/readAgain'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
-import { DEVICE_APPROVAL, encryption } from '@/xmpp/ports'
+import { encryption } from '@/xmpp/ports'
 import { markMucSendReady, resetMucSendReady } from '@/xmpp/rooms/roomState'
 import { fakeArchive } from '@/xmpp/testing/archive'
 import { sealed } from '@/xmpp/testing/messaging'
@@ -31,8 +31,11 @@ test('what waited in a group for a word about its device opens with it, wherever
   const waiting = new Set([anna, boris, eva])
   const authorOf = (message: Element) => message.getChild('x', NS.MUC_USER)!.getChild('item')!.attrs.jid!
   plug(encryption.isReady, () => true)
-  plug(encryption.getDecryptFailHint, () => `${DEVICE_APPROVAL}Ждёт.`)
-  plug(encryption.decryptMessage, (message) => Promise.resolve(waiting.has(authorOf(message)) ? null : 'Открылось'))
+  plug(encryption.decryptMessage, async (message) =>
+    waiting.has(authorOf(message))
+      ? { is: 'closed', why: 'decision', hint: 'Ждёт.' }
+      : { is: 'text', text: 'Открылось' },
+  )
   const say = (id: string, jid: string) => {
     const author = xml('x', { xmlns: NS.MUC_USER }, xml('item', { jid }))
     const attrs = { type: 'groupchat', from: `${room}/${jid.split('@')[0]}`, id }

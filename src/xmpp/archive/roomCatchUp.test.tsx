@@ -24,7 +24,7 @@ import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { markMucSendReady, resetMucSendReady } from '@/xmpp/rooms/roomState'
 import { resetAccountState } from '@/xmpp/session/accountReset'
-import { sealed } from '@/xmpp/testing/messaging'
+import { plugTexts, sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 
 const anna = 'anna@kavinta.test'
@@ -156,7 +156,7 @@ test('the next start takes a text for known only once the shell has stored it', 
 
   // The seventh takes longer to decrypt than the eighth.
   let decrypted: ((text: string) => void) | undefined
-  plug(encryption.decryptMessage, () => new Promise((resolve) => (decrypted = resolve)))
+  plugTexts(() => new Promise((resolve) => (decrypted = resolve)))
   const id = xml('stanza-id', { xmlns: NS.SID, by: room, id: '6' })
   const seventh = xml('message', { type: 'groupchat', from: `${room}/boris`, id: 'm7' }, ...sealed('7'), id)
   const handled = handleChatMessage(seventh)
@@ -364,9 +364,7 @@ test('a replayed text stands where it was said, whatever id its sender gave it',
 
 test('whoever has the nick of somebody who left isn’t taken for the author of what the room replays', async () => {
   plug(encryption.isReady, () => true)
-  plug(encryption.decryptMessage, (message) =>
-    Promise.resolve(groupAuthorOf(message)?.startsWith('vera') ? 'Код' : null),
-  )
+  plugTexts((message) => (groupAuthorOf(message)?.startsWith('vera') ? 'Код' : null))
   const occupant = (id: string) => xml('occupant-id', { xmlns: NS.OCCUPANT_ID, id })
   for (const [nick, jid] of Object.entries({ Вера: 'eva@kavinta.test/x', anna: `${anna}/1` }))
     handleMucPresence(xml('presence', { from: `${room}/${nick}` }, naming(jid), occupant(jid)))
@@ -397,7 +395,7 @@ test('whoever has the nick of somebody who left isn’t taken for the author of 
 
 test('a replayed text of somebody who has left is read from the archive, which names him', async () => {
   plug(encryption.isReady, () => true)
-  plug(encryption.decryptMessage, (message) => Promise.resolve(groupAuthorOf(message) ? 'Ушёл' : null))
+  plugTexts((message) => (groupAuthorOf(message) ? 'Ушёл' : null))
   say(1, 2)
   await readMissedRoomMessages(room)
   const last = (...children: Element[]) =>
@@ -422,7 +420,7 @@ test('a text that the keys were not there for is not taken for known, so the nex
   say(4, 200)
 
   expectRoomHistory(room)
-  plug(encryption.decryptMessage, () => {
+  plugTexts(() => {
     noteUntriedInRoom(room)
     return Promise.resolve(null)
   })
@@ -431,7 +429,7 @@ test('a text that the keys were not there for is not taken for known, so the nex
   await hear(201, 201)
   expect(count()).toBe(200)
 
-  plug(encryption.decryptMessage, () => Promise.resolve('Открылось'))
+  plugTexts(() => 'Открылось')
   await readMissedRoomMessages(room)
   expect(messagesWith(room)[2]?.body).toBe('Открылось')
 })
@@ -446,7 +444,7 @@ test('what a new device had no keys for opens in its group once a backup brought
   )
   say(2, 50)
   await readMissedRoomMessages(room)
-  plug(encryption.decryptMessage, () => Promise.resolve('Открылось'))
+  plugTexts(() => 'Открылось')
   await readMissedInJoinedRooms()
   expect(count()).toBe(49)
   await readMissedInJoinedRooms({ otherKeys: true })
@@ -454,7 +452,7 @@ test('what a new device had no keys for opens in its group once a backup brought
 })
 
 test('nobody names the author of his own live text', async () => {
-  plug(encryption.decryptMessage, (message) => Promise.resolve(groupAuthorOf(message) ? 'Подделка' : null))
+  plugTexts((message) => (groupAuthorOf(message) ? 'Подделка' : null))
   useSession.getState().reset()
   useSession.getState().setOnline(`${anna}/1`)
   ensureContact(room, { kind: 'group' }) // no bookmark has told the own nick yet
@@ -466,7 +464,7 @@ test('nobody names the author of his own live text', async () => {
 })
 
 test('an archived text stays its author’s when somebody else has taken the nick', async () => {
-  plug(encryption.decryptMessage, () => Promise.resolve('Привет'))
+  plugTexts(() => 'Привет')
   ensureContact(room, { mucOccupantJids: { boris: 'eva@kavinta.test' } })
   const attrs = { type: 'groupchat', from: `${room}/boris`, id: 'old' }
   archive.messages.push(xml('message', attrs, ...sealed('x'), naming('boris@kavinta.test')))

@@ -11,11 +11,9 @@ import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
 import { ensureChatHistoryLoaded, loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { AT_ONCE } from '@/xmpp/outbox/outboxItems'
-import { encryption } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { ownMessageRecord } from '@/xmpp/sending/ownMessages'
-import { plugMessaging, sealed } from '@/xmpp/testing/messaging'
-import { plug } from '@/xmpp/testing/plug'
+import { plugMessaging, plugTexts, sealed } from '@/xmpp/testing/messaging'
 import { simulateService } from '@/xmpp/testing/simulatedService'
 
 const anna = 'anna@kavinta.test'
@@ -238,7 +236,7 @@ async function live(day: Day, seed: number): Promise<string[]> {
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'] })
   plugMessaging()
-  plug(encryption.decryptMessage, async (message) => {
+  plugTexts(async (message) => {
     for (let left = turnsToOpen(); left > 0; left--) await nextTask()
     const text = message.getChild('encrypted')?.getChildText('payload')
     return text === undefined || text === CLOSED ? null : text

@@ -23,7 +23,7 @@ export interface OpenedText {
   replacement?: RecoveryReplacement
 }
 
-export type Opened = OpenedText | NotShown
+export type Meaning = OpenedText | NotShown
 
 const ROOM_INVITE_PREFIX = `${NS.ROOM_INVITE}\n`
 const MAX_CABIN_NAME = 180
@@ -41,7 +41,7 @@ async function openInvite(
   text: string,
   { message, me, group, sender, senderDevice, recipient, mine }: Envelope,
   options: ParseOptions,
-): Promise<Opened> {
+): Promise<Meaning> {
   const isCurrent = captureOpening()
   // From a refused device, like a stolen phone, an invitation is only shown as text.
   const isRefused = encryption.isRefusedWriting(sender, senderDevice, timeOf(options))
@@ -66,7 +66,7 @@ async function openReplacement(
   { message, me, sender }: Envelope,
   options: ParseOptions,
   parseAgain: (options: ParseOptions) => Promise<Reading>,
-): Promise<Opened> {
+): Promise<Meaning> {
   if (options.deferRecoveryReplacement) {
     const isCurrent = captureOpening()
     await recovery.waitForHistory()
@@ -85,7 +85,7 @@ async function openRecovery(
   envelope: Envelope,
   options: ParseOptions,
   parseAgain: (options: ParseOptions) => Promise<Reading>,
-): Promise<Opened> {
+): Promise<Meaning> {
   const content = readRecoveryContent(text)
   if (!content || envelope.group || envelope.mine) return CONSUMED
   const { sender, senderDevice } = envelope
@@ -101,7 +101,7 @@ export async function readDecryptedText(
   envelope: Envelope,
   options: ParseOptions,
   parseAgain: (options: ParseOptions) => Promise<Reading>,
-): Promise<Opened> {
+): Promise<Meaning> {
   const { message } = envelope
   if (text.startsWith(ROOM_INVITE_PREFIX)) return openInvite(text, envelope, options)
   if (text.startsWith(RECOVERY_PREFIX)) return openRecovery(text, envelope, options, parseAgain)

@@ -13,7 +13,7 @@ import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
 import { AT_ONCE } from '@/xmpp/outbox/outboxItems'
 import { createTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { androidNotifications, control, encryption, recovery } from '@/xmpp/ports'
-import { sealed } from '@/xmpp/testing/messaging'
+import { plugTexts, sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { noteRosterLoaded } from '@/xmpp/roster/knownPeople'
@@ -80,7 +80,7 @@ test('what somebody in a group writes to the user alone is one text, whether the
 
 test('texts stand in the order in which they came, in whichever they open', async () => {
   const opens = new Map<string, () => void>()
-  plug(encryption.decryptMessage, (message) => {
+  plugTexts((message) => {
     const text = message.attrs.id!
     return new Promise((resolve) => opens.set(text, () => resolve(text)))
   })
@@ -100,7 +100,7 @@ test('texts stand in the order in which they came, in whichever they open', asyn
 test('a notice doesn’t repeat what a refused device wrote in a friend’s name', async () => {
   const told: string[] = []
   plug(androidNotifications.incoming, ({ body }) => Promise.resolve(void told.push(body)))
-  plug(encryption.decryptMessage, () => Promise.resolve('Одолжи денег'))
+  plugTexts(() => 'Одолжи денег')
   plug(encryption.isRefusedWriting, (_sender, device) => device === 7)
   for (const sid of ['7', '8']) {
     const encrypted = xml('encrypted', { xmlns: NS.OMEMO }, xml('header', { sid }), xml('payload', {}, 'x'))
@@ -156,7 +156,7 @@ test('a group text that came before its sender was known shows once it opens, no
   const { setContacts, setMucOccupant } = useSession.getState()
   setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
   let text: string | null = null
-  plug(encryption.decryptMessage, () => Promise.resolve(text))
+  plugTexts(() => text)
   const message = () =>
     xml(
       'message',
@@ -187,7 +187,7 @@ test.each([
 test('a text that is being opened while the line breaks and returns shows once', async () => {
   let open = (_text: string) => {}
   const opened = new Promise<string>((resolve) => (open = resolve))
-  plug(encryption.decryptMessage, () => opened)
+  plugTexts(() => opened)
   const text = () => xml('message', { type: 'chat', from: `${boris}/x`, to: anna, id: 'm1' }, ...sealed('Привет'))
   setXmpp({} as XmppClient)
   const live = handleChatMessage(text())
@@ -204,13 +204,12 @@ test('a text that is being opened while the line breaks and returns shows once',
 })
 
 test.each([
-  ['opens with another key is asked for again', 'no-key: rid 1', 1],
-  ['waits for the reader to confirm a device is not', 'device-approval: Проверьте новый ключ.', 0],
-])('a text that %s', async (_, hint, copies) => {
+  ['opens with another key is asked for again', 'no key', 1],
+  ['waits for the reader to confirm a device is not', 'decision', 0],
+] as const)('a text that %s', async (_, why, copies) => {
   const ask = vi.fn(() => Promise.resolve(true))
   plug(recovery.request, ask)
-  plug(encryption.decryptMessage, () => Promise.resolve(null))
-  plug(encryption.getDecryptFailHint, () => hint)
+  plug(encryption.decryptMessage, () => Promise.resolve({ is: 'closed', why, hint: '' }))
   await handleChatMessage(xml('message', { type: 'chat', from: `${boris}/x`, to: anna, id: 'm1' }, ...sealed('x')))
   await new Promise((resolve) => setTimeout(resolve))
   expect(ask).toHaveBeenCalledTimes(copies)
@@ -239,7 +238,7 @@ test('an edit that the room replays once more doesn’t bring its old words back
   setMucOccupant(room, 'boris', true, `${boris}/phone`)
   const said = { id: 'm1', from: room, to: room, body: 'Счёт', ts: 1, mine: false, mucNick: 'boris' }
   addMessage({ ...said, encrypted: true, authenticatedSender: boris })
-  plug(encryption.decryptMessage, ({ attrs: { id = '' } }) =>
+  plugTexts(({ attrs: { id = '' } }) =>
     Promise.resolve(encodeMessageAction({ v: 1, kind: 'edit', targetId: 'm1', body: id })),
   )
   for (const id of ['e1', 'e2', 'e1'])
@@ -366,7 +365,7 @@ test('an answer names whoever wrote the quoted words, not whom its sender names'
 
 test('a heart and an edit that are ready before their text count once it is there', async () => {
   plug(control.isAuthenticated, () => true)
-  plug(encryption.decryptMessage, ({ attrs: { id = '' } }) =>
+  plugTexts(({ attrs: { id = '' } }) =>
     Promise.resolve(
       id === 'm1' ? 'В шесть' : encodeMessageAction({ v: 1, kind: 'edit', targetId: 'm1', body: 'В семь' }),
     ),

@@ -13,10 +13,10 @@ import { findStoredMessage } from '@/core/session/storedMessages'
 import { parseRetract } from '@/xmpp/actions/applyAction'
 import { MESSAGE_ACTION_PREFIX } from '@/xmpp/actions/messageActionPayload'
 import { keysPlace } from '@/xmpp/client/keysElsewhere'
-import { DEVICE_APPROVAL, encryption, link, recovery, signalMode } from '@/xmpp/ports'
+import { type Closed, encryption, link, recovery, signalMode } from '@/xmpp/ports'
 import { nothingYet } from '@/xmpp/receiving/deviceKeys'
 import { type DecryptFailure, omemoDiagnosticId, traceDecryptFailure } from '@/xmpp/receiving/decryptDiagnostics'
-import { captureOpening, type Opened, type OpenedText, readDecryptedText } from '@/xmpp/receiving/decryptedPayload'
+import { captureOpening, type Meaning, type OpenedText, readDecryptedText } from '@/xmpp/receiving/decryptedPayload'
 import { authorOf, type Envelope, findReadableOwnCopy, readEnvelope } from '@/xmpp/receiving/envelope'
 import { originId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { messageMedia } from '@/xmpp/receiving/messageMedia'
@@ -34,8 +34,7 @@ const OWN_NOT_OPENED =
 interface NotOpened {
   text: string
   failure: DecryptFailure
-  /** The reader must confirm a device first. */
-  needsApproval?: boolean
+  why?: Closed['why']
 }
 
 type ReadText = OpenedText & { encrypted: boolean }
@@ -84,41 +83,38 @@ function isRequested({ group, mine, id, sender, me }: Envelope): boolean {
 }
 
 /** What is shown for a message that couldn't be decrypted. */
-function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFailure): Content {
+function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFailure, closed?: Closed): Content {
+  if (envelope.silent) return nothingYet(envelope.message)
+  const { mine, sender } = envelope
+  const { why, hint = '' } = closed ?? {}
   const replay = options.historyReplay === true
   const copy = findReadableOwnCopy(envelope)
   // A used key is only expected where messages are repeated.
-  const spent = failure !== 'fallback' && encryption.consumeDecryptWasSpent(envelope.message) && replay
-  if (envelope.silent) return nothingYet(envelope.message)
-  const { mine, sender } = envelope
-  const hint = failure === 'failed' ? (encryption.getDecryptFailHint(envelope.message) ?? '') : ''
-  const needsApproval = hint.startsWith(DEVICE_APPROVAL)
+  const spent = why === 'read before' && replay
   if (isSilentDecryptFailure({ mine, copy: copy !== undefined, replay, spent }) && !isRequested(envelope))
     return copy
       ? { kind: 'known', msg: copy }
-      : { kind: 'closed', msg: toMessage(envelope, options, { text: '', failure, needsApproval }) }
-  if (failure === 'failed') log.info('omemo', 'не открылось сообщение', { peer: sender, hint })
-  if (needsApproval) {
+      : { kind: 'closed', msg: toMessage(envelope, options, { text: '', failure, why }) }
+  if (failure === 'failed') log.info('omemo', 'не открылось сообщение', { peer: sender, why, hint })
+  if (why === 'decision') {
     const where = mine ? 'Откройте «Параметры → Шифрование».' : 'Откройте «Устройства OMEMO».'
-    return { text: `🔒 ${hint.slice(DEVICE_APPROVAL.length)} ${where}`, failure, needsApproval }
+    return { text: `🔒 ${hint} ${where}`, failure, why }
   }
   const lacksRoom = failure !== 'fallback' && encryption.areKeysUnsaved()
   const whyClosed = keysPlace().elsewhere ? CLOSED_HINTS.otherTab : lacksRoom ? CLOSED_HINTS.diskFull : undefined
   const awaited = whyWithoutKey(envelope) ?? whyClosed
   // Only the sender of a one-to-one message is asked to send it again: any other is lost.
   const isLost = failure === 'failed' && (mine || envelope.group) && encryption.isReady()
-  return { text: awaited ?? (isLost ? CLOSED_HINTS.lost : mine ? OWN_NOT_OPENED : OMEMO_UI_HINT), failure }
+  return { text: awaited ?? (isLost ? CLOSED_HINTS.lost : mine ? OWN_NOT_OPENED : OMEMO_UI_HINT), failure, why }
 }
 
 /** Starts repairing the sender's session, unless the message was already requested again. */
-function repairAfterDecryptFailure(envelope: Envelope, options: ParseOptions): void {
+function repairAfterDecryptFailure(envelope: Envelope, options: ParseOptions, why?: Closed['why']): void {
   const { group, mine, silent, sender, senderDevice, me } = envelope
-  if (group || silent || options.historyReplay || encryption.areKeysUnsaved()) return
-  const hint = encryption.getDecryptFailHint(envelope.message) ?? ''
-  if (hint.startsWith(DEVICE_APPROVAL)) return
+  if (group || silent || options.historyReplay || encryption.areKeysUnsaved() || why === 'decision') return
   if (mine) {
     // An own device that didn't encrypt for this one waits for the user to confirm it there.
-    if (senderDevice !== encryption.getDeviceId() && !hint.startsWith('no-key')) void encryption.maybeAutoRepair(me)
+    if (senderDevice !== encryption.getDeviceId() && why !== 'no key') void encryption.maybeAutoRepair(me)
     return
   }
   if (isRequested(envelope)) return
@@ -128,24 +124,28 @@ function repairAfterDecryptFailure(envelope: Envelope, options: ParseOptions): v
 async function decrypt(envelope: Envelope, options: ParseOptions, diagnosticId?: string): Promise<Content> {
   // Encryption holds the message until the room has told who its author is, and reads it then.
   const isHeld = envelope.group && !groupAuthorOf(envelope.message)
-  let opened: Opened
+  let content: Meaning
   try {
-    const text = await encryption.decryptMessage(envelope.message, {
+    const opened = await encryption.decryptMessage(envelope.message, {
       historyReplay: options.historyReplay === true || options.preserveSessionOnFailure === true,
       stamp: options.archiveTs,
       live: options.live,
       diagnosticId,
     })
-    if (text === null && isHeld) return nothingYet(envelope.message)
-    if (text === null) return notOpened(envelope, options, 'failed')
-    if (text === '') return CONSUMED // a key exchange, a blank or a repeat
-    opened = await readDecryptedText(text, envelope, options, (again) => parseChatMessageEl(envelope.message, again))
+    if (opened.is === 'nothing') return CONSUMED
+    if (opened.is !== 'text')
+      return isHeld
+        ? nothingYet(envelope.message)
+        : notOpened(envelope, options, 'failed', opened.is === 'closed' ? opened : undefined)
+    content = await readDecryptedText(opened.text, envelope, options, (again) =>
+      parseChatMessageEl(envelope.message, again),
+    )
   } catch (error) {
     if (error instanceof Error && error.name === 'OmemoReceiveCancelled') return nothingYet(envelope.message)
     log.warn('omemo', 'decryption interrupted', { error })
     return notOpened(envelope, options, 'interrupted')
   }
-  return 'kind' in opened ? opened : { ...opened, encrypted: true }
+  return 'kind' in content ? content : { ...content, encrypted: true }
 }
 
 async function readContent(envelope: Envelope, options: ParseOptions, diagnosticId?: string): Promise<Content> {
@@ -222,7 +222,7 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
     encrypted,
     ...(failed && { omemoError: true }),
     ...(opened?.cabinInvite && { cabinInvite: opened.cabinInvite }),
-    ...((failed ? content.needsApproval : asksForTrust && !group && !mine) && { omemoTrustHelp: true as const }),
+    ...((failed ? content.why === 'decision' : asksForTrust && !group && !mine) && { omemoTrustHelp: true as const }),
     ...(author && encrypted && { authenticatedSender: bareJid(author) }),
     ...(encrypted && envelope.senderDevice && { senderDevice: envelope.senderDevice }),
     ...(isFromElsewhere && { readers: keysIn(message).map(({ attrs }) => Number(attrs.rid)) }),
@@ -257,7 +257,7 @@ export async function parseChatMessageEl(message: Element, options: ParseOptions
   const refused = 'failure' in content ? undefined : refuse(content, envelope)
   if (refused) return refused
   if ('failure' in content) {
-    repairAfterDecryptFailure(envelope, options)
+    repairAfterDecryptFailure(envelope, options, content.why)
     if (diagnosticId) traceDecryptFailure(diagnosticId, content.failure)
   }
   const action = 'failure' in content ? undefined : content.action

@@ -6,7 +6,7 @@ import { bareJid, isCabinRoom, jidResource } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
-import { roomRecipients } from '@/xmpp/ports'
+import { type Opened, roomRecipients } from '@/xmpp/ports'
 import { noteInCabin, personInCabin } from '@/xmpp/rooms/cabinMemory'
 
 const authors = new WeakMap<Element, string>()
@@ -66,13 +66,12 @@ export function groupAuthorOf(message: Element): string | undefined {
  * Whether a message that the room gives no author opens as that person's. It says nothing about others under that nick:
  * anybody can send a copy.
  */
-export async function proveAuthor(
-  message: Element,
-  author: string,
-  open: () => Promise<string | null>,
-): Promise<boolean> {
+export async function proveAuthor(message: Element, author: string, open: () => Promise<Opened>): Promise<boolean> {
   authors.set(message, author)
-  const text = await open().catch(() => null)
-  if (!text) authors.delete(message)
-  return Boolean(text)
+  const isHis = await open().then(
+    ({ is }) => is === 'text',
+    () => false,
+  )
+  if (!isHis) authors.delete(message)
+  return isHis
 }

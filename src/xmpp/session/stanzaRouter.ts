@@ -145,7 +145,7 @@ export async function handleControlMessage(session: LiveSession, message: Elemen
   } catch (error) {
     if (!isCurrentSession(session)) return
     log.warn('omemo', 'unauthenticated custom control rejected', error)
-    control.noteUnopened(message)
+    control.noteUnopened(message, error)
   }
 }
 
