@@ -12,7 +12,7 @@ import { ClosedControl } from '@/crypto/control/openControl'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { control, type StoredCall } from '@/xmpp/ports'
-import { isStoredCall } from '@/xmpp/receiving/messageElement'
+import { isCallInvitation } from '@/xmpp/receiving/messageElement'
 import { untilRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 let loaded: typeof Engine | undefined
@@ -97,7 +97,7 @@ export function takeCallMessage(message: Element): boolean {
  */
 export function noteUnopened(message: Element, error: unknown): void {
   const kind = message.getChild('control', CONTROL_NS)?.attrs.kind
-  const isCall = isStoredCall(message)
+  const isCall = isCallInvitation(message)
   const isFile = kind === 'p2p-file' && !jidResource(message.attrs.to)
   if (!isCall && !isFile) return
   const { sameAccount } = captureSession()

@@ -147,9 +147,9 @@ export const control = ports({
     Promise.reject(new Error('Шифрование ещё не готово')),
   /**
    * Decrypts: answers the message with the child in place, or null when it isn't for this device. Rejects when it isn't
-   * authentic.
+   * authentic. `storedAt`: when the archive got it that it comes from.
    */
-  open: (_message: Element): Promise<Element | null> => Promise.resolve(null),
+  open: (_message: Element, _storedAt?: number): Promise<Element | null> => Promise.resolve(null),
   /** Told of a message that `open` has rejected, and why: somebody may have called in vain. */
   noteUnopened: (_message: Element, _error: unknown): void => {},
   /** Whether the message was decrypted by `open`, under the current account and connection. */
@@ -223,7 +223,7 @@ export const callIqs = {
   noteRejected: port((_sender: string, _failure: unknown): void => {}),
 }
 
-/** What the archive holds of a call: an invitation, or an own device's word that it has dealt with one. */
+/** An invitation that the archive holds. */
 export interface StoredCall {
   from: string
   id: string
@@ -233,7 +233,7 @@ export interface StoredCall {
 /** Nobody calls for longer, the question for his microphone included: by then a device has answered, or none did. */
 export const LONGEST_CALL_MS = 90_000
 
-/** Told what the archive holds of calls that this device missed, and how far it is read: no time means to its end. */
+/** Told who called while this device was away, and how far the archive is read: no time means to its end. */
 export const callsWhileAway = port((_stored: readonly StoredCall[], _readUpTo?: number): void => {})
 
 /** Whether the message is an unencrypted room invitation. */

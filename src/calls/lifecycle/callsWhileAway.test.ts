@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { noteCallEvent } from '@/calls/lifecycle/callNotes'
 import { noteCallsWhileAway } from '@/calls/lifecycle/callsWhileAway'
+import { dealtWithElsewhere } from '@/calls/lifecycle/dealtCalls'
 import { forgetAccountValues } from '@/core/account/perAccount'
 import { PLACE_STEP } from '@/core/session/messageOrder'
 import { findContact } from '@/core/session/contactList'
@@ -25,7 +26,7 @@ beforeEach(() => {
   return () => vi.useRealTimers()
 })
 
-/** A signal that the archive holds, some minutes before noon. */
+/** An invitation that the archive holds, some minutes before noon. */
 const from = (person: string, minutes: number, id = `call${minutes}`) => ({
   from: `${person}/phone`,
   id,
@@ -40,7 +41,7 @@ test('each call from the time away leaves a line, unread like a text, unless ano
   const before = [from(BORIS, 30), from(BORIS, 29.5), from(BORIS, 20), from(CLARA, 19), from(BORIS, 5)]
   noteCallsWhileAway([...before, from(BORIS, 2)], NOON - 2 * MINUTE)
   expect(lines().length).toBe(4) // the word of another device may come with the next page
-  noteCallsWhileAway([from(ANNA, 1.9, 'call2')])
+  dealtWithElsewhere('call2')
   noteCallsWhileAway([])
   expect(lines()).toEqual(['30 📞 Вам звонили', '20 📞 Вам звонили', '10 Перезвони', '5 📞 Вам звонили'])
   expect(unread()).toBe(4)
@@ -55,10 +56,8 @@ test('a call that rings at this moment is noted later, and once', () => {
   expect(lines()).toEqual(['-0.5 📞 Пропущенный звонок'])
 })
 
-test.each([
-  ['caller', 'm-older', 'call-x'],
-  ['device that answered', 'call-x', 'm-older'],
-])('an older %s names his messages otherwise: only the time tells that it was answered', (_, invitation, word) => {
-  noteCallsWhileAway([from(BORIS, 9, invitation), from(ANNA, 8.5, word), from(BORIS, 5, 'call-another')])
+test('an older caller names his invitation otherwise than the call: only the time tells that it was answered', () => {
+  dealtWithElsewhere('call-x', NOON - 8.5 * MINUTE)
+  noteCallsWhileAway([from(BORIS, 9, 'm-older'), from(BORIS, 5, 'call-another')])
   expect(lines()).toEqual(['5 📞 Вам звонили'])
 })

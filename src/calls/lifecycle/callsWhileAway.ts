@@ -1,15 +1,14 @@
 import { missedLineId, noteCallEvent } from '@/calls/lifecycle/callNotes'
 import type { CallSession } from '@/calls/lifecycle/callSession'
-import { dealtWithElsewhere, isDealtWith, settleCall } from '@/calls/lifecycle/dealtCalls'
+import { isDealtWith, settleCall } from '@/calls/lifecycle/dealtCalls'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
 import { perAccount } from '@/core/account/perAccount'
-import { bareJid, sameBareJid } from '@/core/jid'
+import { bareJid } from '@/core/jid'
 import { placeOfArrival } from '@/core/places/messagePlaces'
 import { serverNow } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { LONGEST_CALL_MS, type StoredCall } from '@/xmpp/ports'
 
 const BODY = '📞 Вам звонили'
@@ -40,14 +39,12 @@ function noteCall(call: Invitation): void {
 }
 
 /**
- * Takes what the archive holds of calls that this device hasn't heard, oldest first: invitations, and the word of
- * another own device that has dealt with one. `readUpTo`: how far the archive is read; none once it is read to its end.
+ * Takes the archive's invitations that this device hasn't heard, oldest first. `readUpTo`: how far the archive is read;
+ * none once it is read to its end.
  */
 export function noteCallsWhileAway(stored: readonly StoredCall[], readUpTo?: number): void {
   const state = waiting()
-  for (const { from, id, ts } of stored)
-    if (sameBareJid(from, getLocalJid())) dealtWithElsewhere(id, ts)
-    else if (mayCall(from)) state.calls.push({ id, peer: bareJid(from), ts })
+  for (const { from, id, ts } of stored) if (mayCall(from)) state.calls.push({ id, peer: bareJid(from), ts })
   const isOver = ({ ts }: Invitation) => ts + LONGEST_CALL_MS < (readUpTo ?? serverNow())
   const over = state.calls.filter(isOver)
   state.calls = state.calls.filter((call) => !isOver(call))

@@ -18,15 +18,15 @@ const dealtWith = perAccount(() => new Map<string, number>())
 /** A busy fortnight, as far back as the archive is read again, has fewer. */
 const KEPT = 500
 
-function noteDealtWith(id: string, ts = serverNow()): void {
+function noteDealtWith(id: string, saidAt = serverNow()): void {
   const calls = dealtWith()
-  calls.set(id, ts)
+  calls.set(id, saidAt)
   if (calls.size > KEPT) calls.delete(calls.keys().next().value!)
 }
 
 /** Another device of the account has answered or declined: this one rings no longer. */
-export function dealtWithElsewhere(id: string, ts?: number): void {
-  noteDealtWith(id, ts)
+export function dealtWithElsewhere(id: string, saidAt?: number): void {
+  noteDealtWith(id, saidAt)
   takeBackMissed(id)
   const call = currentCall()
   if (call?.session.id !== id || call.session.direction !== 'incoming' || call.acceptedHere) return
@@ -49,12 +49,10 @@ export function noteRefusal(word: Element): void {
 
 export const refusalOf = (id: string): Element | undefined => refusals.get(id)
 
-const isCallId = (id: string) => id.startsWith('call')
-
-/** Earlier versions name these messages otherwise: there only the time tells. */
+/** Earlier versions name the message that invites otherwise than the call: there only the time tells. */
 export const isDealtWith = ({ id, ts }: { id: string; ts: number }, within: number): boolean =>
   isDealtWithById(id) ||
-  [...dealtWith()].some(([word, said]) => !(isCallId(id) && isCallId(word)) && said >= ts && said < ts + within)
+  (!id.startsWith('call') && [...dealtWith().values()].some((saidAt) => saidAt >= ts && saidAt < ts + within))
 
 /** Also those whose line isn't stored yet. */
 const settledNow = perAccount(() => new Set<string>())

@@ -13,9 +13,12 @@ import { endSilence } from '@/calls/lifecycle/silentDevices'
 import { nativeCallScreen } from '@/calls/ports'
 import { callReport } from '@/calls/report/callReport'
 import { requireSupport } from '@/calls/sealing/callSupport'
+import { serverNow } from '@/core/serverTime'
 import { resourcesOf } from '@/core/session/contactOf'
+import { controlAge } from '@/crypto/control/openControl'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { LONGEST_CALL_MS } from '@/xmpp/ports'
 
 const PROPOSE_AGAIN_MS = 3000
 
@@ -35,20 +38,20 @@ export function takeCallMessage(message: Element): void {
   } else if (step.name === 'propose') {
     const media = step.getChildren('description').map(({ attrs }) => attrs.media)
     if (mayCall(from)) onProposal(from, id, media).catch(warnOf('authenticated call proposal failed'))
-  } else if (sender === bareJid(getLocalJid())) onOwnDevice(step.name, id)
+  } else if (sender === bareJid(getLocalJid())) onOwnDevice(step.name, id, controlAge(message))
   else if (!call || call.session.id !== id) {
     log.info('call', 'a step of another call', { step: step.name })
     if (step.name === 'proceed' && isOver(id)) void turnAway(from, id, 'success') // our goodbye got lost
   } else if (sender === call.session.peerJid) onPeer(call, step, from)
 }
 
-/** Another device of the account has answered or declined. */
-function onOwnDevice(step: string, id: string): void {
+/** Another device of the account has answered or declined, now or while this one was away. */
+function onOwnDevice(step: string, id: string, age: number): void {
   if (step === 'reject') noteRefusal(callStep('reject', id))
   else if (step !== 'accept') return
-  dealtWithElsewhere(id)
+  dealtWithElsewhere(id, serverNow() - age)
   // The invitation may still be on its way here, and a push may have made the phone ring without it.
-  if (!liveCall()) nativeCallScreen.hide().catch(warnOf('incoming call notification stays'))
+  if (!liveCall() && age < LONGEST_CALL_MS) nativeCallScreen.hide().catch(warnOf('incoming call notification stays'))
 }
 
 /**

@@ -27,6 +27,9 @@ export function identityOf(account: string, jid: string, room = roomOf(jid)): st
 /** Kinds that are meant for one device, so the message names it. */
 export const isDeviceControl = (kind: ControlKind): boolean => kind === 'call' || kind === 'link' || kind === 'p2p-file'
 
+/** What an own device says of calls to all others: whoever is away reads it in the archive, as often as that is read. */
+export const isKeptControl = (kind: ControlKind, from: string, to: string): boolean => kind === 'call' && from === to
+
 /** Paired devices agree on a clock of their own. */
 export const controlClock = (kind: ControlKind): number => (kind === 'link' ? referenceNow() : serverNow())
 

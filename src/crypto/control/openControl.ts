@@ -20,6 +20,7 @@ import {
   isDeviceControl,
   isDeviceInCabin,
   isHandoverControl,
+  isKeptControl,
   ownAddressIn,
   roomOf,
 } from '@/crypto/control/controlParties'
@@ -76,6 +77,7 @@ interface Arrival {
   identity: string
   /** Whom another device of this account wrote to, where this is the copy. */
   sentTo?: string
+  storedAt?: number
 }
 
 /** It wasn't even decrypted. */
@@ -93,9 +95,10 @@ function demand(holds: unknown, refusal: string): asserts holds {
 
 /**
  * Decrypts a control message: answers it with the feature's element in place of the encrypted one, or null for the echo
- * of one's own group message. Throws for everything that isn't authentic, with an English text for the log.
+ * of one's own group message. Throws for everything that isn't authentic, with an English text for the log. `storedAt`:
+ * when the archive got it that it comes from. There it may be read several times.
  */
-export async function openControl(message: Element): Promise<Element | null> {
+export async function openControl(message: Element, storedAt?: number): Promise<Element | null> {
   const local = getLocalJid()
   const xmpp = getXmpp()
   const { from, type } = message.attrs
@@ -128,7 +131,9 @@ export async function openControl(message: Element): Promise<Element | null> {
   const direct = room && type === 'chat'
   const sealed = direct ? xml('message', { ...message.attrs, from: identity, to: local }, encrypted) : message
   // The ratchet detects replays. A check of the time alone could be fooled by a server that lies about the hour.
-  const answer = await decryptMessage(sealed, { readOnce: true, passing: kind !== 'reactions' })
+  const readOnce = !isKeptControl(kind, identity, message.attrs.to || account)
+  const archived = storedAt !== undefined && { historyReplay: true, stamp: storedAt }
+  const answer = await decryptMessage(sealed, { readOnce, passing: kind !== 'reactions', ...archived })
   if (answer.is === 'closed') throw new ClosedControl(answer)
   demand(
     isCurrent() && answer.is === 'text' && fitsBytes(answer.text, MAX_ENVELOPE_BYTES),
@@ -139,7 +144,7 @@ export async function openControl(message: Element): Promise<Element | null> {
   demand(isRecord(envelope), 'Invalid encrypted control')
 
   const sentTo = ownOnAll && !room ? bareJid(message.attrs.to) : undefined
-  const arrival: Arrival = { kind, type, from, local, account, room, identity, sentTo }
+  const arrival: Arrival = { kind, type, from, local, account, room, identity, sentTo, storedAt }
   const claimed = envelope as Partial<Record<keyof ControlEnvelope, unknown>>
   const handedOver = claimed.cabin === undefined ? undefined : checkHandover(claimed, arrival)
   checkContext(claimed, arrival, handedOver !== undefined)
@@ -148,7 +153,8 @@ export async function openControl(message: Element): Promise<Element | null> {
     isAllowedControlChild(kind, child) && (!handedOver || isHandoverControl(child)) && !hasPlainControl(message),
     'Control kind does not match',
   )
-  demand(claimNonce(account, kind, identity, claimed.nonce as string), 'Control replay rejected')
+  const isNew = storedAt !== undefined || claimNonce(account, kind, identity, claimed.nonce as string)
+  demand(isNew, 'Control replay rejected')
 
   const route = handedOver ?? (!room && isDeviceControl(kind) ? (claimed.senderRoute as string) : from)
   const opened = xml('message', { ...message.attrs, from: route }, child)
@@ -225,16 +231,17 @@ function checkContext(
       isForUs() &&
       isFromThere() &&
       typeof issuedAt === 'number' &&
-      isTimely(arrival.kind, issuedAt) &&
+      isTimely(arrival, issuedAt) &&
       isControlNonce(nonce),
     'Control context does not match',
   )
 }
 
-const isTimely = (kind: ControlKind, issuedAt: number): boolean =>
-  kind === 'link'
-    ? Math.abs(controlClock(kind) - issuedAt) <= CLOCK_TOLERANCE_MS
-    : isAboutNow(issuedAt, CLOCK_TOLERANCE_MS)
+function isTimely({ kind, storedAt }: Arrival, issuedAt: number): boolean {
+  const sentAt = storedAt ?? (kind === 'link' ? controlClock(kind) : undefined)
+  if (sentAt === undefined) return isAboutNow(issuedAt, CLOCK_TOLERANCE_MS)
+  return Math.abs(sentAt - issuedAt) <= CLOCK_TOLERANCE_MS
+}
 
 /** A plain element beside the encrypted one could pass for authentic. */
 const hasPlainControl = (message: Element): boolean =>

@@ -15,6 +15,7 @@ import {
   isDeviceControl,
   isDeviceInCabin,
   isHandoverControl,
+  isKeptControl,
   ownAddressIn,
   roomOf,
 } from '@/crypto/control/controlParties'
@@ -78,7 +79,8 @@ export async function sealControl(
   const readers = kind === 'call' && jidResource(to) && child.name !== 'propose' ? 'all' : undefined
   // Of copies, the user's other devices open reactions alone.
   const passing = kind !== 'reactions'
-  const sealed = await encryptMessage(recipient, text, { ...people, readOnce: true, passing, readers })
+  const readOnce = !isKeptControl(kind, account, to)
+  const sealed = await encryptMessage(recipient, text, { ...people, readOnce, passing, readers })
   if (getLocalJid() !== local || getXmpp() !== xmpp) throw new Error('Сеанс сменился')
   if (!sealed.ok && isConcert && UNREACHED.includes(sealed.reason)) return []
   if (!sealed.ok) throw new ControlNotSealed(sealed)

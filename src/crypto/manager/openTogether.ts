@@ -93,7 +93,7 @@ async function readClosed(
   account: string,
   thisDevice: number,
 ): Promise<Closed | null> {
-  // Control messages aren't read from the archive, and a call that rings now needs its key.
+  // Of control messages hardly any is read from the archive, and a call that rings now needs its key.
   if (message.getChild('control', CONTROL_NS)) return null
   const element = readEncryptedElement(message, account, thisDevice)
   if (typeof element === 'string' || !element.payloadB64 || element.keys.length === 0) return null

@@ -6,6 +6,7 @@ import { showFailure } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
 import { loadPart } from '@/core/partMissing'
 import { serverNow } from '@/core/serverTime'
+import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { findByAnyId } from '@/core/session/messageIndex'
 import { messagesWith } from '@/core/session/storedMessages'
 import { readItem, writeItem } from '@/core/storedItem'
@@ -40,7 +41,8 @@ export function noteSentElsewhere(message: Element, stamp: number | undefined): 
   const { account } = omemo
   const { id, to } = message.attrs
   const state = noticed()
-  if (state.isTold || !id || isRecoveryStanza(message)) return
+  // Earlier versions kept no keys of what they said of calls.
+  if (state.isTold || !id || isRecoveryStanza(message) || message.getChild('control', CONTROL_NS)) return
   if (findByAnyId(messagesWith(bareJid(to) || account), id).some(({ mine }) => mine)) return
   const known = Math.max(ownTextsKnownSince(account) ?? Infinity, serverNow() - KEYS_KEPT_MS, toldAt(account))
   if (stamp !== undefined && stamp <= known) return

@@ -44,10 +44,11 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryInTurn } from '@/xmpp/history/localHistory'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { readIfViewed } from '@/xmpp/notify/notificationPolicy'
-import { callsWhileAway, encryption, LONGEST_CALL_MS } from '@/xmpp/ports'
+import { callsWhileAway, control, encryption, LONGEST_CALL_MS, messageTakers } from '@/xmpp/ports'
 import { encryptedPayload, hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
-import { isStoredCall } from '@/xmpp/receiving/messageElement'
+import { isCallInvitation, isOwnCallWord } from '@/xmpp/receiving/messageElement'
 import type { Reading } from '@/xmpp/receiving/parsedMessage'
+import { takenBy } from '@/xmpp/session/takenBy'
 
 const CATCHUP_DAYS = 14
 const CATCHUP_PAGE_SIZE = 60
@@ -187,17 +188,29 @@ function withPlaces(page: readonly ReadItem[], { account, places }: Run): ReadIt
 const openTogether = (items: readonly ArchiveItem[]): Promise<void> =>
   encryption.openTogether(items.filter(({ msg }) => msg.attrs.type !== 'groupchat'))
 
+const invitesUs = ({ msg }: ArchiveItem, account: string): boolean =>
+  isCallInvitation(msg) && bareJid(msg.attrs.from) !== account
+
 /**
  * Invitations that may still ring, by archive id. They are noted as missed only later, and a program that is closed
  * before must read them again.
  */
 const callsThatMayRing = (items: readonly ArchiveItem[], account: string): ReadonlySet<string> =>
   new Set(
-    items.flatMap(({ msg, ts = 0, archiveId }) => {
-      const isOver = bareJid(msg.attrs.from) === account || ts + LONGEST_CALL_MS < serverNow()
-      return isStoredCall(msg) && !isOver ? [archiveId] : []
+    items.flatMap((item) => {
+      const isOver = (item.ts ?? 0) + LONGEST_CALL_MS < serverNow()
+      return invitesUs(item, account) && !isOver ? [item.archiveId] : []
     }),
   )
+
+/** It counts as one that comes now does: whoever merely knows the password can write there, too. */
+async function takeOwnCallWord({ msg, ts = 0 }: ArchiveItem): Promise<void> {
+  const word = await control.open(msg, ts).catch((error: unknown) => {
+    log.info('call', 'an archived word about a call stays closed', error)
+    return null
+  })
+  if (word) takenBy(messageTakers, word)
+}
 
 async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> {
   const { account, owner, progress, result } = run
@@ -209,6 +222,8 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   const page: ReadItem[] = []
   for (const item of items)
     page.push(await readItem(run, timedBy(run.clock, archivePeerOf(item.msg, account), item), defer))
+  for (const item of items) if (isOwnCallWord(item.msg, account)) await takeOwnCallWord(item)
+  owner.check()
   const ringing = callsThatMayRing(items, account)
   const { activeJid } = useSession.getState()
   if (activeJid) readIfViewed(activeJid)
@@ -236,10 +251,10 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
     for (const { chat, id } of readMarks) useSession.getState().markReadUpTo(chat, id)
   })
   const { since = 0 } = useChatPrefs.getState().get(account)
-  const calls = items.flatMap(({ msg, ts = 0, archiveId }) => {
+  const calls = items.flatMap((item) => {
+    const { msg, ts = 0, archiveId } = item
     const { from = '', id = '' } = msg.attrs
-    const isNews = bareJid(from) === account || ringing.has(archiveId) || ts > since
-    return isStoredCall(msg) && isNews ? [{ from, id, ts }] : []
+    return invitesUs(item, account) && (ringing.has(archiveId) || ts > since) ? [{ from, id, ts }] : []
   })
   if (calls.length) callsWhileAway(calls, items.at(-1)!.ts)
 }

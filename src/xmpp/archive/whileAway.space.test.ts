@@ -110,7 +110,7 @@ test('a group keeps everything for whoever was away, also what a moderator remov
   expect(unreadIn(room)).toBe(50)
 })
 
-test('of the calls that came meanwhile only invitations count, and what an own device said of them', async () => {
+test('of what was said of calls meanwhile, only the invitations tell that somebody called', async () => {
   const [anna, boris] = await makePeople('anna', 'boris')
   const told = vi.fn()
   plug(callsWhileAway, told)
@@ -135,7 +135,7 @@ test('of the calls that came meanwhile only invitations count, and what an own d
     await signIn(anna!)
     await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith([]), 10_000)
     const kept = told.mock.calls.flatMap(([calls]) => (calls as StoredCall[]).map(({ from, id }) => `${from} ${id}`))
-    expect(new Set(kept)).toEqual(new Set([`${friend.jid} call1`, `${phone.jid} call1`]))
+    expect(new Set(kept)).toEqual(new Set([`${friend.jid} call1`]))
     await catchUpArchive()
     await disconnectXmpp()
   }

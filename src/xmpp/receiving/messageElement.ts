@@ -47,13 +47,18 @@ export function stanzaIdsOf(message: Element): StanzaId[] {
 export const messageStableId = (message: Element, archived?: StanzaId): string =>
   originId(message) ?? (message.attrs.id || (archived ?? stanzaIdsOf(message)[0])?.id || makeId('m'))
 
+const isOfCall = (message: Element): boolean => message.getChild('control', CONTROL_NS)?.attrs.kind === 'call'
+
+/** Of what people tell each other during a call only the invitation asks to be stored. */
+export const isCallInvitation = (message: Element): boolean =>
+  isOfCall(message) && message.getChild('store', NS.HINTS) !== undefined
+
 /**
- * What a device that was away must know of calls: an invitation, which asks to be stored, or an own device's word to the
- * account that it has dealt with one. Earlier versions don't ask for that word to be stored, and most servers do it.
+ * An own device's word to all others that it has dealt with a call. Earlier versions don't ask for it to be stored, and most
+ * servers do it.
  */
-export const isStoredCall = (message: Element): boolean =>
-  message.getChild('control', CONTROL_NS)?.attrs.kind === 'call' &&
-  (message.getChild('store', NS.HINTS) !== undefined || message.attrs.to === bareJid(message.attrs.from))
+export const isOwnCallWord = (message: Element, account: string): boolean =>
+  isOfCall(message) && bareJid(message.attrs.from) === account && (message.attrs.to ?? account) === account
 
 /**
  * Whether a server or a room returned the message. An error because a single device went offline doesn't count: it gets
