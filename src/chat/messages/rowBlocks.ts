@@ -1,6 +1,6 @@
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { compareMessages, placeOfMessage } from '@/core/session/messageOrder'
-import { sortedPlace } from '@/core/sortedPlace'
+import { compareMessages, indexOfMessage } from '@/core/session/messageOrder'
+import { sortedIndex } from '@/core/sortedIndex'
 
 const BLOCK_ROWS = 36
 
@@ -18,9 +18,9 @@ const sameRecords = <T>(a: readonly T[], b: readonly T[]) =>
  * in another one its row would be built anew, and stop what it plays.
  */
 export function regroup(blocks: readonly Block[], drawn: readonly ChatMessage[]): readonly Block[] {
-  const starts = blocks.map(({ messages }) => placeOfMessage(drawn, messages[0]!))
+  const starts = blocks.map(({ messages }) => indexOfMessage(drawn, messages[0]!))
   const newest = blocks.at(-1)?.messages.at(-1)
-  const end = newest ? sortedPlace(drawn, newest, compareMessages) : 0
+  const end = newest ? sortedIndex(drawn, newest, compareMessages) : 0
   const kept = blocks
     .map((block, n) => ({ block, from: starts[n]!, to: starts[n + 1] ?? end }))
     .filter(({ from, to }) => from < to)

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findSameIdentity } from '@/core/session/messageIndex'
-import { messageIdentity, placeOfMessage } from '@/core/session/messageOrder'
+import { messageIdentity, indexOfMessage } from '@/core/session/messageOrder'
 
 const FIRST_ROWS = 60
 /** Few enough for one frame; the next frame draws more. */
@@ -27,10 +27,10 @@ function rowsAway(messages: readonly ChatMessage[], from: number, rows: number):
 
 /** The archive may have moved it. Only then it is looked for: in a chat of years that takes longer than the drawing. */
 function placeNow(messages: readonly ChatMessage[], message: ChatMessage): number {
-  const place = placeOfMessage(messages, message)
+  const place = indexOfMessage(messages, message)
   const there = messages[place]
   if (there && messageIdentity(there) === messageIdentity(message)) return place
-  return placeOfMessage(messages, findSameIdentity(messages, message) ?? message)
+  return indexOfMessage(messages, findSameIdentity(messages, message) ?? message)
 }
 
 /** The ends of the drawn part. Without a newest message it goes on to the end of the chat, whatever comes. */

@@ -122,11 +122,37 @@ function longestRise(values: readonly (number | undefined)[]): number[] {
   return run
 }
 
+interface KnownInPage {
+  /** The page's messages, by the names that they have in the chat. */
+  page: readonly ChatMessage[]
+  /** Where they stand there; none for new ones. */
+  places: readonly (number | undefined)[]
+  /** The first place that stays as it is. */
+  firstStaying?: number
+}
+
+/** The place of the last message that was said before the whole page. */
+function endOfEarlier(list: readonly ChatMessage[], { page, places, firstStaying }: KnownInPage, before: number) {
+  const begins = page[0]?.ts ?? 0 // a page may hold read marks alone
+  const secondAfter = begins - (begins % SECOND_MS) + SECOND_MS // what came live has its milliseconds, the archive none
+  // What stands above the first one that stays, and isn't in the page, was said before it. Lines about calls are in no
+  // archive: a reloaded page has them before all texts.
+  const isEarlier = (other: ChatMessage) =>
+    firstStaying === undefined || other.callEvent
+      ? other.ts < secondAfter && placeOf(other) < before
+      : placeOf(other) < firstStaying
+  // So was what the page merely repeats, unless it is here by a later copy: where it stands, it was said first.
+  const isRepeated = (message: ChatMessage, n: number) =>
+    places[n] === undefined && (findSameIdentity(list, message)?.ts ?? Infinity) <= message.ts
+  const saidInPage = new Set(page.filter((message, n) => !isRepeated(message, n)).map(messageIdentity))
+  return lastPlace(list, (other) => !saidInPage.has(messageIdentity(other)) && isEarlier(other))
+}
+
 /**
- * Gives the messages of one archive page, oldest first, their places in the chat. Of those that are known already, the
- * longest run in the archive's order stays. Where one that was sent twice stands says nothing about its other entry.
- * The whole page lies between the places `after` and `before`. Messages without room in their second stay near it, or
- * what is placed by its time alone would stand on their wrong side.
+ * Gives the messages of one archive page, oldest first, their places in the chat, all between `after` and `before`. Of
+ * those that the chat has already, the longest run in the archive's order stays where it is. A text that was sent twice
+ * has two entries in the archive, and stands by the first: its other entry says nothing about its place. Messages
+ * without room in their second stay near it, or what is placed by its time alone would stand on their wrong side.
  */
 export function placePage(
   list: readonly ChatMessage[],
@@ -135,42 +161,26 @@ export function placePage(
 ): ChatMessage[] {
   const find = (message: ChatMessage) => findSameIdentity(list, message)
   const same = page.map((message) => asItself(message, find))
-  const inPage = new Set(same.map(messageIdentity))
-  const isOther = (message: ChatMessage) => !inPage.has(messageIdentity(message))
-  const known = same.map((message) => {
+  const places = same.map((message) => {
     const stored = find(message)
     return stored && !isOtherEntry(stored, message) ? placeOf(stored) : undefined
   })
-  const fits = (place: number | undefined) => place !== undefined && place > after && place < before
-  const run = longestRise(known.map((place) => (fits(place) ? place : undefined)))
-  const kept = new Set(run)
+  const isBetween = (place?: number) => place !== undefined && place > after && place < before
+  const run = longestRise(places.map((place) => (isBetween(place) ? place : undefined)))
+  const staying = new Set(run)
+  const known = { page: same, places, firstStaying: places[run.at(-1)!] }
+  let last = Math.max(after, endOfEarlier(list, known, before))
 
-  // What stands above the first one that stays, and isn't in the page, was said before the whole page. Lines about calls
-  // are in no archive: a reloaded page has them before all texts.
-  const firstKept = known[run.at(-1)!]
-  const begins = page[0]?.ts ?? 0 // a page may hold read marks alone
-  const secondAfter = begins - (begins % SECOND_MS) + SECOND_MS // what came live has its milliseconds, the archive none
-  const isOlder = (other: ChatMessage) =>
-    firstKept === undefined || other.callEvent
-      ? other.ts < secondAfter && placeOf(other) < before
-      : placeOf(other) < firstKept
-  // So was what the page merely repeats, unless it is here by a later copy: where it stands, it was said first.
-  const isRepeated = (message: ChatMessage, n: number) =>
-    known[n] === undefined && (find(message)?.ts ?? Infinity) <= message.ts
-  const said = new Set(same.filter((message, n) => !isRepeated(message, n)).map(messageIdentity))
-  let last = Math.max(
-    after,
-    lastPlace(list, (other) => !said.has(messageIdentity(other)) && isOlder(other)),
-  )
+  const inPage = new Set(same.map(messageIdentity))
   return page.map((message, n) => {
-    if (kept.has(n)) return { ...message, place: (last = known[n]!) }
+    if (staying.has(n)) return { ...message, place: (last = places[n]!) }
     let end = n
-    while (end < page.length && !kept.has(end)) end++
-    const next = end < page.length ? known[end]! : before
+    while (end < page.length && !staying.has(end)) end++
+    const next = end < page.length ? places[end]! : before
     const wanted = placeInSecond(message.ts, last)
     if (wanted + (end - n) * PLACE_STEP < next) last = wanted
     else {
-      const neighbour = list.findLast((other) => placeOf(other) < next && isOther(other))
+      const neighbour = list.findLast((other) => placeOf(other) < next && !inPage.has(messageIdentity(other)))
       const from = Math.max(last, neighbour ? placeOf(neighbour) : 0, next - SECOND_MS * PLACE_STEP)
       last = from + (next - from) / (end - n + 1)
     }

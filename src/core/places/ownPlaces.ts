@@ -57,8 +57,8 @@ export function placeByConfirmation(id: string, peer: string): void {
 
 /**
  * What another own device wrote is delivered before the confirmation of this device's messages: it got there first.
- * They stand below it, or whoever reads it would seem to have read them too. One that will be sent again may have been
- * there before: whoever reads that one hasn't read the other device's.
+ * They stand below it, or whoever reads it would seem to have read them too. A text that we send a second time may have
+ * reached the server before the other device's text: it keeps its place.
  */
 export function followOtherDevice(peer: string): void {
   const waiting = messagesWith(peer).filter((message) => isWaiting(message) && !leavesAgain(message.id))

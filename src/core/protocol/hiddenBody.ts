@@ -4,8 +4,10 @@ import { isValidControlPayload } from '@/core/protocol/controlPayload'
 import { fitsBytes, readRecoveryContent, RECOVERY_PREFIX, recoveryKind } from '@/core/protocol/recoveryPayload'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
+export const MESSAGE_ACTION_PREFIX = 'urn:tremzor:message-action:1\n'
+
 /** First lines of decrypted messages that are meant for the program. */
-export const HIDDEN_BODY_PREFIXES = [RECOVERY_PREFIX, 'urn:tremzor:message-action:1\n', `${NS.ROOM_INVITE}\n`] as const
+export const HIDDEN_BODY_PREFIXES = [RECOVERY_PREFIX, MESSAGE_ACTION_PREFIX, `${NS.ROOM_INVITE}\n`] as const
 
 const MAX_PAYLOAD = 262_144
 

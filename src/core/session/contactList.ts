@@ -1,7 +1,7 @@
 import { bareJid } from '@/core/jid'
 import { russianOrder } from '@/core/russianOrder'
 import { type Contact, isRosterContact, withCabinKind } from '@/core/session/contact'
-import { sortedPlace } from '@/core/sortedPlace'
+import { sortedIndex } from '@/core/sortedIndex'
 
 const compareByActivity = (a: Contact, b: Contact): number =>
   (b.lastTs ?? 0) - (a.lastTs ?? 0) ||
@@ -47,7 +47,7 @@ export const rosterPeople = ({ contacts, unlisted }: People): Contact[] =>
 export function placeContact(contacts: Contact[], contact: Contact): Contact[] {
   const others = contacts.filter((other) => other.jid !== contact.jid)
   if (!inOrder.has(contacts)) return sortContactsByActivity([...others, contact])
-  return noteInOrder(others.toSpliced(sortedPlace(others, contact, compareByActivity), 0, contact))
+  return noteInOrder(others.toSpliced(sortedIndex(others, contact, compareByActivity), 0, contact))
 }
 
 /** Changes one contact at its place; the same list when there is none or `change` answers the same record. */

@@ -1,3 +1,4 @@
+import { isArchiveCatchUpActive } from '@/core/session/archiveCatchUpActive'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, conversationKey, isCabinRoom, localPart, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -23,7 +24,6 @@ import {
   buildHiddenChatMarker,
   hiddenChatMarker,
   hideChat,
-  isArchiveCatchUpActive,
   isHideableChat,
   unhideChat,
 } from '@/core/session/hiddenChats'

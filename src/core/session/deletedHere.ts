@@ -32,7 +32,10 @@ interface DeletedHere {
 
 type Stretch = [from: number, to: number]
 type Change = [id: string, textId: string]
-/** The last text that was read, and the one before it, which bears the mark since: as the archive calls them. */
+/**
+ * Somebody has read up to a text, and deletes that one: the text before it bears the mark since. Both as the archive calls
+ * them. His other devices may still be told the first one.
+ */
 export type MovedMark = [gone: string, next: string]
 
 /**

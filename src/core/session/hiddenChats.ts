@@ -33,14 +33,6 @@ const items = keptItems('tremzor.noReturn', STORAGE_PREFIX, () => {
   cached = undefined
 })
 
-let archiveCatchUpActive = false
-
-/** While old messages stream in, their times say nothing about when a chat was removed. */
-export function setArchiveCatchUpActive(active: boolean): void {
-  archiveCatchUpActive = active
-}
-export const isArchiveCatchUpActive = (): boolean => archiveCatchUpActive
-
 function readMarker(value: unknown): HiddenChatMarker | undefined {
   if (typeof value === 'number') return Number.isFinite(value) ? { at: value, dev: true } : undefined
   const { at, dev, ids } = recordOf(value)

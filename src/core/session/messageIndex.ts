@@ -1,6 +1,6 @@
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { compareMessages, type Identified, messageIdentity } from '@/core/session/messageOrder'
-import { sortedPlace } from '@/core/sortedPlace'
+import { sortedIndex } from '@/core/sortedIndex'
 
 interface MessageIndex {
   byIdentity: Map<string, ChatMessage>
@@ -70,7 +70,7 @@ export function insertMessages(list: ChatMessage[], added: readonly ChatMessage[
   if (!added.length) return list
   const next =
     added.length === 1
-      ? list.toSpliced(sortedPlace(list, added[0]!, compareMessages), 0, added[0]!)
+      ? list.toSpliced(sortedIndex(list, added[0]!, compareMessages), 0, added[0]!)
       : [...added, ...list].toSorted(compareMessages)
   handOver(list, next, (index) => {
     for (const message of added) enter(index, message)
@@ -83,7 +83,7 @@ export function replaceMessages(list: ChatMessage[], changes: ReadonlyMap<ChatMe
   if (!changes.size) return list
   const replaced = list.slice()
   for (const [old, message] of changes) {
-    const place = sortedPlace(list, old, compareMessages) - 1
+    const place = sortedIndex(list, old, compareMessages) - 1
     replaced[list[place] === old ? place : list.indexOf(old)] = message
   }
   const moved = [...changes].some(([old, message]) => compareMessages(old, message) !== 0)

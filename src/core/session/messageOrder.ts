@@ -1,5 +1,5 @@
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { sortedPlace } from '@/core/sortedPlace'
+import { sortedIndex } from '@/core/sortedIndex'
 
 export type Identified = Pick<ChatMessage, 'id' | 'from' | 'mine' | 'mucNick'>
 
@@ -29,8 +29,8 @@ export function compareMessages(a: ChatMessage, b: ChatMessage): number {
 }
 
 /** Where the message stands in an ordered list, or would stand if it hadn't been deleted. */
-export const placeOfMessage = (messages: readonly ChatMessage[], message: ChatMessage): number =>
-  sortedPlace(messages, message, (a, b) => compareMessages(a, b) || 1)
+export const indexOfMessage = (messages: readonly ChatMessage[], message: ChatMessage): number =>
+  sortedIndex(messages, message, (a, b) => compareMessages(a, b) || 1)
 
 /** Element id of the message's row. */
 export const messageDomId = (message: ChatMessage): string =>

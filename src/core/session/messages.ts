@@ -20,7 +20,7 @@ import { mergeMessageUpdate } from '@/core/session/messageMerge'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { forgetReaders, withKnownReaders } from '@/core/session/readers'
-import { asItself, takenEdits } from '@/core/session/sameMessage'
+import { asItself, isChangeKnownIn } from '@/core/session/sameMessage'
 import { DELETED, withoutQuotes } from '@/core/session/withoutQuotes'
 import type { GetSession, MessageOperations, SetSession } from '@/core/session/sessionState'
 import { noteWritten } from '@/core/session/noteWritten'
@@ -76,7 +76,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       if (message.fromArchive && !withoutDeletedHere(chat.account, peer, [message]).length) return false
       if (!message.fromArchive && isDeletedHere(chat.account, peer, message)) return false
       if (!passesHiddenChat(peer, message)) return false
-      if (message.omemoError && takenEdits(chat.list)(message)) return false
+      if (message.omemoError && isChangeKnownIn(chat.list)(message)) return false
 
       const stored = findSameIdentity(chat.list, message)
       if (stored) {
@@ -100,9 +100,9 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       if (!chat) return 0
       const marker = hiddenChatMarker(get().jid, peer)
       const decide = (message: ChatMessage) => hiddenChatDecision(marker, { ...message, fromArchive: true })
-      const isTakenEdit = takenEdits(chat.list)
+      const isKnownChange = isChangeKnownIn(chat.list)
       const page = withoutDeletedHere(chat.account, peer, withoutHiddenMessages(messages)).filter(
-        (message) => message.id && decide(message) !== 'drop' && !isTakenEdit(message),
+        (message) => message.id && decide(message) !== 'drop' && !isKnownChange(message),
       )
       if (!page.length) return 0
       if (page.some(({ mine }) => mine)) noteWritten(peer, false)

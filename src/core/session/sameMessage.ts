@@ -104,7 +104,7 @@ export function asItself(message: ChatMessage, find: (message: ChatMessage) => C
  * Which messages are edits or removals that can't be decrypted here, while the changed message has them already: it came
  * from another own device.
  */
-export function takenEdits(list: readonly ChatMessage[]): (message: ChatMessage) => boolean {
+export function isChangeKnownIn(list: readonly ChatMessage[]): (message: ChatMessage) => boolean {
   const taken = new Set(
     list.flatMap((message) => message.takenEdits?.map((id) => messageIdentity({ ...message, id })) ?? []),
   )

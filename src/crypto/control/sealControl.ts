@@ -25,7 +25,7 @@ import { isConfirmedRoomRecipient } from '@/crypto/trust/roomRecipients'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import type { EncryptFailReason, EncryptRefusal } from '@/xmpp/ports'
-import { roomReaders } from '@/xmpp/sending/transmitText'
+import { roomReaders } from '@/xmpp/sending/roomReaders'
 
 export const MAX_ENVELOPE_BYTES = 262_144
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { encodeMessageAction, MESSAGE_ACTION_PREFIX, parseMessageAction } from '@/xmpp/actions/messageActionPayload'
+import { MESSAGE_ACTION_PREFIX } from '@/core/protocol/hiddenBody'
+import { encodeMessageAction, parseMessageAction } from '@/xmpp/actions/messageActionPayload'
 
 test('an edit and a retraction are read as they were written', () => {
   const edit = { v: 1, kind: 'edit', targetId: 'm1', body: 'Исправлено' } as const

@@ -1,12 +1,12 @@
 import { MAX_ID_LENGTH } from '@/core/incomingBounds'
 import { isRecord } from '@/core/json'
+import { MESSAGE_ACTION_PREFIX } from '@/core/protocol/hiddenBody'
 
 /** An edit or a retraction of one's own message, as it is sent inside an encrypted one. */
 export type MessageAction =
   | { v: 1; kind: 'edit'; targetId: string; body: string }
   | { v: 1; kind: 'retract'; targetId: string }
 
-export const MESSAGE_ACTION_PREFIX = 'urn:tremzor:message-action:1\n'
 const MAX_ACTION = 131_072
 
 function isMessageAction(value: unknown): value is MessageAction {

@@ -22,7 +22,8 @@ import { control, encryption, type EncryptOptions, type Sealed } from '@/xmpp/po
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { originIdChild } from '@/xmpp/sending/textStanza'
-import { demandKeys, everyRoomReader, roomReaders, seal, unlessLineBreaks } from '@/xmpp/sending/transmitText'
+import { everyRoomReader, roomReaders } from '@/xmpp/sending/roomReaders'
+import { demandKeys, seal, unlessLineBreaks } from '@/xmpp/sending/transmitText'
 
 /** A queued deletion, edit or set of reactions. */
 export type QueuedChange = OutboxItem & { change: MessageChange }

@@ -12,7 +12,7 @@ import { createForwardPlaces, type ForwardPlaces } from '@/core/places/forwardPl
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIds } from '@/core/session/messageIndex'
-import { setArchiveCatchUpActive } from '@/core/session/hiddenChats'
+import { setArchiveCatchUpActive } from '@/core/session/archiveCatchUpActive'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { noteThere } from '@/xmpp/actions/recentChanges'

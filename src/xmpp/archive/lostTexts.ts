@@ -12,7 +12,7 @@ import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { encryption } from '@/xmpp/ports'
 import { messageStableId } from '@/xmpp/receiving/messageElement'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
-import { allowedPeople } from '@/xmpp/sending/transmitText'
+import { allowedPeople } from '@/xmpp/sending/roomReaders'
 
 /*
  * A server that was set back to yesterday's backup has lost texts that it took, and so has an archive that keeps a week.

@@ -3,7 +3,7 @@ import { withoutHiddenMessages } from '@/core/protocol/hiddenBody'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { joinStanzaIds, mergeMessageUpdate } from '@/core/session/messageMerge'
 import { compareMessages, messageIdentity } from '@/core/session/messageOrder'
-import { asItself, isSameMessage, takenEdits } from '@/core/session/sameMessage'
+import { asItself, isChangeKnownIn, isSameMessage } from '@/core/session/sameMessage'
 
 export type Chats = Readonly<Record<string, ChatMessage[]>>
 
@@ -75,6 +75,6 @@ export function mergeChatLists(
   }
   if (!changed) return shown
   const list = [...merged.values()]
-  const isTakenEdit = takenEdits(list)
-  return list.filter((message) => !isTakenEdit(message)).toSorted(compareMessages)
+  const isKnownChange = isChangeKnownIn(list)
+  return list.filter((message) => !isKnownChange(message)).toSorted(compareMessages)
 }

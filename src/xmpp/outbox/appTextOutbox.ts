@@ -153,7 +153,7 @@ function create(): TextOutbox {
   onTrustNews((peers) => {
     // A group's messages may wait for any of its members.
     const chats = new Set(outbox.items().map(({ to }) => to))
-    for (const chat of chats) if (peers.has(chat) || isRoomJid(chat)) outbox.resumeTrust(chat)
+    for (const chat of chats) if (peers.has(chat) || isRoomJid(chat)) outbox.wakeWaiting(chat)
   })
   if (typeof window !== 'undefined')
     window.addEventListener('storage', ({ key }) => {

@@ -177,8 +177,8 @@ async function live(seed: number, tabCount: number): Promise<string[]> {
       world.keys = !world.keys
       if (world.keys) holder.outbox.resumeKeys()
     },
-    doubtsDevices: turn(untrusted, (chat) => holder.outbox.resumeTrust(chat)),
-    writesToNewcomers: turn(keyless, (chat) => holder.outbox.resumeTrust(chat)),
+    doubtsDevices: turn(untrusted, (chat) => holder.outbox.wakeWaiting(chat)),
+    writesToNewcomers: turn(keyless, (chat) => holder.outbox.wakeWaiting(chat)),
     missesReaders: turn(away, (chat) => holder.outbox.noteSeen(chat)),
     fillsTheServer: () => (world.full = !world.full),
     leavesOrJoinsTheGroup: () => (world.joined = !world.joined),
@@ -221,7 +221,7 @@ async function live(seed: number, tabCount: number): Promise<string[]> {
   for (let round = 0; round < 4; round++) {
     for (const chat of CHATS) outbox.noteSeen(chat)
     for (const { id, state } of outbox.items()) if (state.is === 'failed') outbox.retryNow(id)
-    outbox.resumeTrust()
+    outbox.wakeWaiting()
     void outbox.flush()
     await vi.advanceTimersByTimeAsync(400_000)
   }

@@ -233,11 +233,11 @@ test('a text parked for trust goes out after the decision, also one that came me
   await outbox.flush()
   expect(useTextOutbox.getState().trustPending).toEqual({ m1: 'bob@a.test' })
   expect(useTextOutbox.getState().plaintextCandidates).toEqual({ m1: true })
-  outbox.resumeTrust('carol@a.test')
+  outbox.wakeWaiting('carol@a.test')
   expect(useTextOutbox.getState().phase).toEqual({ m1: 'trust' })
-  outbox.resumeTrust('bob@a.test')
+  outbox.wakeWaiting('bob@a.test')
   await vi.advanceTimersByTimeAsync(0)
-  outbox.resumeTrust('bob@a.test')
+  outbox.wakeWaiting('bob@a.test')
   decide()
   await vi.runAllTimersAsync()
   expect(outbox.items()).toEqual([])
@@ -250,7 +250,7 @@ test('a text that is being sealed when a device is confirmed lets the parked one
       await Promise.resolve() // encryption
       if (item.id === 'm2' && !trusted) {
         trusted = true
-        outbox.resumeTrust('bob@a.test')
+        outbox.wakeWaiting('bob@a.test')
       }
       if (!trusted) throw new TextOmemoTrustRequired('Подтвердите')
       if (!(await mark(() => true))) throw new ConnectionChanged()
@@ -407,7 +407,7 @@ test('a text waits for its first reader however long, and leaves with the first 
   await vi.advanceTimersByTimeAsync(120_000)
   expect(transmit).toHaveBeenCalledTimes(tries + 1)
   isThere = true
-  outbox.resumeTrust('bob@a.test')
+  outbox.wakeWaiting('bob@a.test')
   await vi.advanceTimersByTimeAsync(0)
   expect(outbox.items()).toEqual([])
 })
@@ -426,7 +426,7 @@ test('what stands behind a text that waits for its reader says the same', async 
 test('news that come during a try count for it', async () => {
   const transmit = vi.fn(() => Promise.resolve())
   transmit.mockImplementationOnce(() => {
-    outbox.resumeTrust('bob@a.test')
+    outbox.wakeWaiting('bob@a.test')
     return Promise.reject(new NoReadersYet('Нет ключей'))
   })
   start({ transmit })

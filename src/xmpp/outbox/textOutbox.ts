@@ -201,7 +201,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     tellGone(gone)
     for (const item of items()) hooks.ensureBubble(item)
     publish()
-    if (hooks.online()) resumeTrust()
+    if (hooks.online()) wakeWaiting()
   }
 
   /** Reads the stored queue as a start does. */
@@ -309,7 +309,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
   }
 
   /** Wakes messages that wait for a decision, a reader or another tab: all, or those to one peer. */
-  const resumeTrust = (peer?: string) =>
+  const wakeWaiting = (peer?: string) =>
     resume((item) => !isReaderAway(item.state) && (peer === undefined || sameBareJid(item.to, peer)))
 
   function resume(isMeant: (item: OutboxItem) => boolean, pause = 0): void {
@@ -340,7 +340,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     if (online && (!wasOnline || switched))
       resumeTimer = setTimeout(
         () => {
-          resumeTrust()
+          wakeWaiting()
           void flush()
         },
         RESUME_MS + Math.round(rand() * RESUME_SPREAD_MS),
@@ -387,7 +387,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
       kept.put(resetItem(item))
       publish()
     },
-    resumeTrust,
+    wakeWaiting,
     /** Somebody came online: what was returned while he was away goes again. */
     noteSeen(peer: string): void {
       resume(({ to, change }) => change?.kind === 'reactions' && sameBareJid(to, peer), SEEN_MS)
@@ -398,13 +398,13 @@ export function createTextOutbox(hooks: OutboxHooks) {
     noteReturned: (returned: string): void => reactAgain(({ id }) => id === returned),
     /** The keys are loaded: wakes messages that wait for them. */
     resumeKeys(): void {
-      if (items().some(({ state }) => state.for === 'keys')) resumeTrust()
+      if (items().some(({ state }) => state.for === 'keys')) wakeWaiting()
     },
     /** This tab sends for the others from now on: takes in what they left, and tries all of it. */
     async takeOver(): Promise<void> {
       handover ??= loadAnew().finally(() => (handover = undefined))
       await handover
-      resumeTrust()
+      wakeWaiting()
       await flush()
     },
     /** Another tab changed the stored queue: follows it. */

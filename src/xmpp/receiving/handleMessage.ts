@@ -34,7 +34,7 @@ import { takeRemovalNews } from '@/xmpp/rooms/bannedPeople'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { hasReactions, parseReactions } from '@/xmpp/sending/reactions'
-import { unwrapCarbon } from '@/xmpp/session/carbons'
+import { hasCarbon, unwrapCarbon } from '@/xmpp/session/carbons'
 
 /** A room message that is older, or known already, belongs to the history that the room replays after a join. */
 const ROOM_HISTORY_MS = 10_000
@@ -196,7 +196,7 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
   const localJid = getLocalJid()
   const me = bareJid(localJid ?? session().jid)
   const signal = isSignalChatMessage(stanza)
-  const isCarbon = !signal && childElements(stanza).some((child) => child.getNS() === 'urn:xmpp:carbons:2')
+  const isCarbon = !signal && hasCarbon(stanza)
   const carbon = isCarbon ? unwrapCarbon(stanza, localJid ?? me) : null
   if (isCarbon && !carbon) return
   const message = carbon?.message ?? stanza

@@ -4,14 +4,14 @@ import { withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
+import { CONTROL_NS } from '@/core/protocol/controlPayload'
+import { isHiddenProtocolBody, MESSAGE_ACTION_PREFIX } from '@/core/protocol/hiddenBody'
 import { CLOSED_HINTS, OMEMO_UI_HINT, omemoFallbackBody } from '@/core/protocol/omemoElements'
 import { isSignalChatMessage, SIGNAL_LINK_ID_PATTERN, SIGNAL_LINK_NS } from '@/core/protocol/signalIds'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { parseRetract } from '@/xmpp/actions/applyAction'
-import { MESSAGE_ACTION_PREFIX } from '@/xmpp/actions/messageActionPayload'
 import { keysPlace } from '@/xmpp/client/keysElsewhere'
 import { type Closed, encryption, link, recovery, signalMode } from '@/xmpp/ports'
 import { nothingYet } from '@/xmpp/receiving/deviceKeys'
@@ -25,7 +25,6 @@ import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 import { hasReactions } from '@/xmpp/sending/reactions'
 
-const NS_CONTROL = 'urn:tremzor:control:encrypted:1'
 const NS_CABIN_WATCH = 'urn:tremzor:cabin-watch:0'
 const OWN_NOT_OPENED =
   '🔒 Сообщение с другого вашего устройства пока не открылось. Проверьте устройства в настройках шифрования.'
@@ -46,7 +45,7 @@ const hasChild = (message: Element, name: string, xmlns: string) => Boolean(mess
 const isControlTraffic = (message: Element): boolean =>
   (message.attrs.type === 'groupchat' &&
     (hasChild(message, 'watch', NS_CABIN_WATCH) || hasChild(message, 'watch-req', NS_CABIN_WATCH))) ||
-  hasChild(message, 'control', NS_CONTROL) ||
+  hasChild(message, 'control', CONTROL_NS) ||
   link.isPairedMessage(message) ||
   hasChild(message, 'link', NS.LINK) ||
   hasChild(message, 'signal-link', SIGNAL_LINK_NS) ||

@@ -110,7 +110,7 @@ test('whoever is away gets a reaction once he is seen', async () => {
   plug(control.seal, (_kind, _to, _type, child) => Promise.resolve([child]))
   answer = returned('service-unavailable')
   await react(peer, message, '🔥')
-  getTextOutbox().resumeTrust() // as each new connection does
+  getTextOutbox().wakeWaiting() // as each new connection does
   await vi.advanceTimersByTimeAsync(600_000)
   expect([mine(), sent.length]).toEqual([['🔥'], 1])
   answer = () => Promise.resolve()

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
 import { roomRecipients } from '@/xmpp/ports'
-import { roomReaders } from '@/xmpp/sending/transmitText'
+import { roomReaders } from '@/xmpp/sending/roomReaders'
 import { plug } from '@/xmpp/testing/plug'
 
 const [anna, boris, vera, gleb] = ['anna', 'boris', 'vera', 'gleb'].map((name) => `${name}@kavinta.test`) as [

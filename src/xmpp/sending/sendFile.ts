@@ -19,7 +19,7 @@ import { noteWrittenTo } from '@/xmpp/roster/familiarNames'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 import { encryptedTextStanza } from '@/xmpp/sending/textStanza'
-import { roomReaders } from '@/xmpp/sending/transmitText'
+import { roomReaders } from '@/xmpp/sending/roomReaders'
 
 declare const isChecked: unique symbol
 /** What came out of `leavingFile`: it doesn't tell where it was made, unless the user sends it as it is. */

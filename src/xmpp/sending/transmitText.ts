@@ -1,9 +1,8 @@
 import { countOf } from '@/core/countOf'
-import { bareJid, isCabinRoom } from '@/core/jid'
+import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { dateByLeaving, placeByConfirmation } from '@/core/places/ownPlaces'
 import { signalModeKind } from '@/core/protocol/signalIds'
-import { findContact } from '@/core/session/contactList'
 import { isRoomJid } from '@/core/session/contactOf'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import { useSession } from '@/core/session/sessionStore'
@@ -23,8 +22,9 @@ import {
 } from '@/xmpp/outbox/outboxErrors'
 import { needsConfirmedReaders, type OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { activeTextOutbox, type MarkWireAttempted } from '@/xmpp/outbox/textOutbox'
-import { encryption, type EncryptOptions, type EncryptRefusal, roomRecipients, type Sealed } from '@/xmpp/ports'
+import { encryption, type EncryptOptions, type EncryptRefusal, type Sealed } from '@/xmpp/ports'
 import { noteWrittenTo } from '@/xmpp/roster/familiarNames'
+import { allowedPeople, roomReaders } from '@/xmpp/sending/roomReaders'
 import { sendChatState } from '@/xmpp/sending/chatState'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
@@ -34,35 +34,6 @@ import { encryptedTextStanza, hasIllegalXmlChars } from '@/xmpp/sending/textStan
 /** So many of the archive's newest entries are read at a time, and so many times at most. */
 const NEWEST_ENTRIES = 10
 const MOST_PAGES = 10
-
-/** Whom the user lets read him in the room. */
-export const allowedPeople = (account: string, room: string) =>
-  roomRecipients.load(account, room).filter((jid) => jid !== bareJid(account))
-
-/**
- * For whom a room message is encrypted. In ordinary groups for those whom the user allowed, online or not: others get
- * no key and hold nobody up. While nobody is allowed, everybody is named, and encryption then refuses. In cabins people
- * may be allowed before they ever signed in, so only those inside must be reached.
- */
-export function roomReaders(account: string, room: string): { members: string[]; awayMembers: string[] } {
-  const { contacts, getMucMemberBareJids } = useSession.getState()
-  const members = getMucMemberBareJids(room)
-  if (isCabinRoom(room)) {
-    const inside = new Set(Object.values(findContact(contacts, room)?.mucOccupantJids ?? {}).map(bareJid))
-    const isInside = (jid: string) => inside.has(jid)
-    return { members: members.filter(isInside), awayMembers: members.filter((jid) => !isInside(jid)) }
-  }
-  const allowed = allowedPeople(account, room)
-  if (allowed.length === 0) return { members, awayMembers: [] }
-  const isMember = (jid: string) => members.includes(jid)
-  return { members: allowed.filter(isMember), awayMembers: allowed.filter((jid) => !isMember(jid)) }
-}
-
-/** Everybody who may have read something in a room, whatever he is allowed now. */
-export const everyRoomReader = (account: string, room: string): { members: string[]; awayMembers: string[] } => ({
-  members: useSession.getState().getMucMemberBareJids(room),
-  awayMembers: roomRecipients.everybody(account, room),
-})
 
 /** To be called while the user types. */
 export function prepareToSend(chat: string): void {

@@ -10,7 +10,7 @@ import {
 import { bareJid, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { clearToasts } from '@/core/notify/toast'
-import { setArchiveCatchUpActive } from '@/core/session/hiddenChats'
+import { setArchiveCatchUpActive } from '@/core/session/archiveCatchUpActive'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { type PendingCheck, withTimeout } from '@/core/withTimeout'
