@@ -1,4 +1,4 @@
-import { dropCountedNick, occupantJid, readyMembers } from '@/cabinmedia/voice/currentStay'
+import { dropCountedNick, occupantJid } from '@/cabinmedia/voice/currentStay'
 import { PEER_CONNECT_TIMEOUT_TEXT, signalingFailureCode } from '@/cabinmedia/voice/failureCodes'
 import {
   clearRecoveryTimers,
@@ -20,6 +20,8 @@ import { captureSession } from '@/xmpp/client/captureSession'
 /** For the signalling, and once more for the media. */
 const PEER_CONNECT_DEADLINE_MS = 20_000
 const INITIAL_RETRY_DELAYS_MS = [1500, 4000]
+/** A line that was too slow for those gets better: he is called on, and more seldom once that has taken ten minutes. */
+const laterRetryMs = (used: number): number => (used < 12 ? 60_000 : 600_000)
 /** Whoever leads the repairs of a pair begins anew first; the other one only when that doesn't come. */
 const BEGIN_ANEW_MS = { lead: 4000, other: 16_000 }
 
@@ -37,14 +39,15 @@ export function armPeerConnectTimer(peer: PeerSession, media = false): void {
   })
 }
 
+function beginAnewMs({ stay, occupantJid: theirs }: PeerSession): number {
+  return BEGIN_ANEW_MS[recoveryLead(occupantJid(stay, stay.myNick), theirs) ? 'lead' : 'other']
+}
+
 /** Both sides agreed, and still nothing flows: browsers don't always tell that a connection never came about. */
-function beginAnewLater(peer: PeerSession): void {
-  const { stay } = peer
-  const leads = recoveryLead(occupantJid(stay, stay.myNick), peer.occupantJid)
-  startPeerTimer(peer, 'recover', BEGIN_ANEW_MS[leads ? 'lead' : 'other'], () => {
+const beginAnewLater = (peer: PeerSession): void =>
+  startPeerTimer(peer, 'recover', beginAnewMs(peer), () => {
     if (!isConnected(peer)) renegotiatePeer(peer)
   })
-}
 
 interface Failure {
   /** Worth another try by itself. */
@@ -80,19 +83,18 @@ function scheduleInitialRetry(peer: PeerSession): void {
   const { stay, nick, occupantJid } = peer
   const { sameConnection } = captureSession()
   const mayRetry = () =>
-    isCurrentPeer(peer) && !peer.everConnected && !stay.offline && !stay.joining && readyMembers(stay).includes(nick)
+    isCurrentPeer(peer) && !peer.everConnected && !stay.offline && !stay.joining && stay.robotVoiceNicks.has(nick)
   if (!mayRetry()) return
   const used = stay.initialRetries.get(occupantJid) ?? 0
-  const delay = INITIAL_RETRY_DELAYS_MS[used]
-  if (delay === undefined) {
+  const soon = INITIAL_RETRY_DELAYS_MS[used]
+  if (soon !== undefined) setFields(peer, { initialRetry: 'scheduled', recovering: true })
+  else {
     peer.initialRetry = 'limit'
-    if (!peer.localSignalAcknowledged && UNREACHED.includes(signalingFailureCode(peer.error ?? '')))
-      dropCountedNick(stay, nick)
-    emitVoice()
-    return
+    const isUnreached = !peer.localSignalAcknowledged && UNREACHED.includes(signalingFailureCode(peer.error ?? ''))
+    // Only once: everybody would hear him come and go each minute.
+    if (isUnreached && used === INITIAL_RETRY_DELAYS_MS.length) dropCountedNick(stay, nick)
   }
-  setFields(peer, { initialRetry: 'scheduled', recovering: true })
-  startPeerTimer(peer, 'recover', delay, () => {
+  startPeerTimer(peer, 'recover', soon ?? laterRetryMs(used) + beginAnewMs(peer), () => {
     setFields(peer, { initialRetry: undefined, recovering: false })
     if (!sameConnection() || !mayRetry() || isConnected(peer)) return emitVoice()
     stay.initialRetries.set(occupantJid, used + 1)

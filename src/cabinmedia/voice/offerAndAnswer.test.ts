@@ -1,15 +1,20 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { newStay, setCurrentStay } from '@/cabinmedia/voice/currentStay'
 import { connectPeer } from '@/cabinmedia/voice/offerAndAnswer'
 import sdp from '@/calls/testing/videoOffer.sdp?raw'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 
 const room = 'music-1@groups.test'
 
 /** Settles the offer: the member has it. */
 let arrive: (result: unknown) => void
+let isTooSlow = false
 vi.mock('@/calls/sealing/sealedReplies', () => ({
-  sendSealedCallIq: () => new Promise((resolve) => (arrive = resolve)),
+  sendSealedCallIq: () =>
+    isTooSlow
+      ? Promise.reject(Object.assign(new Error('timeout'), { name: 'TimeoutError' }))
+      : new Promise((resolve) => (arrive = resolve)),
 }))
 
 beforeEach(() => {
@@ -49,8 +54,12 @@ function callBoris() {
   const session = useSession.getState()
   session.setMucOccupant(room, 'boris', true)
   session.setMucCallState(room, 'boris', true)
-  const stay = newStay(room, 'anna', {}, (nick) => called.push(nick))
+  const stay = newStay(room, 'anna', {}, (nick) => {
+    called.push(nick)
+    void connectPeer(stay, nick)
+  })
   Object.assign(stay, { entered: true, joining: false, localStream: new MediaStream() })
+  stay.robotVoiceNicks.add('boris')
   setCurrentStay(stay)
   void connectPeer(stay, 'boris')
   return [...stay.peers.values()][0]!
@@ -79,4 +88,26 @@ test('a member who gets the offer only after the deadline is waited for, and the
   expect(peer).toMatchObject({ state: 'failed', initialRetry: 'scheduled' })
   await vi.advanceTimersByTimeAsync(1500)
   expect(called).toEqual(['boris'])
+})
+
+test('a member whose line is too slow is called on, ever more seldom, and doesn’t seem to come and go', async () => {
+  isTooSlow = true
+  onTestFinished(() => void (isTooSlow = false))
+  const { stay } = callBoris()
+  const callsWithin = async (seconds: number) => {
+    called = []
+    await vi.advanceTimersByTimeAsync(seconds * 1000)
+    return called.length
+  }
+  const isCounted = () => contactOf(room)?.callNicks?.includes('boris')
+  expect(await callsWithin(10)).toBe(2)
+  expect(isCounted()).toBe(false)
+  useSession.getState().setMucCallState(room, 'boris', true) // he has shown himself
+  expect(await callsWithin(5 * 60)).toBeGreaterThan(2)
+  expect(isCounted()).toBe(true)
+  await callsWithin(10 * 60)
+  expect(await callsWithin(60 * 60)).toBeLessThan(8)
+
+  stay.robotVoiceNicks.delete('boris') // he has left the voice
+  expect(await callsWithin(60 * 60)).toBe(0)
 })
