@@ -256,14 +256,19 @@ export function nextMark(account: string, peer: string, id: string): string | un
   return mark?.[0] === id ? mark[1] : undefined
 }
 
-/** Messages from the archive, less those that were deleted here. */
-export function withoutDeletedHere(account: string, peer: string, archived: readonly ChatMessage[]): ChatMessage[] {
+/** Tells of messages from the archive whether they were deleted here. */
+export function deletedFromArchive(account: string, peer: string): (archived: ChatMessage) => boolean {
   const { upTo, keys, stretches } = load(account, peer)
   const deleted = new Set(keys)
-  const isNamed = (message: ChatMessage) => namesOf(message).some((name) => deleted.has(name))
   const isWithin = ({ ts }: ChatMessage) =>
     (upTo > 0 && ts <= upTo) || stretches.some(([from, to]) => ts > from && ts <= to)
-  return archived.filter((message) => !isWithin(message) && !(deleted.size > 0 && isNamed(message)))
+  return (message) => isWithin(message) || (deleted.size > 0 && namesOf(message).some((name) => deleted.has(name)))
+}
+
+/** Messages from the archive, less those that were deleted here. */
+export function withoutDeletedHere(account: string, peer: string, archived: readonly ChatMessage[]): ChatMessage[] {
+  const isDeleted = deletedFromArchive(account, peer)
+  return archived.filter((message) => !isDeleted(message))
 }
 
 /**

@@ -7,7 +7,13 @@ import { serverNow } from '@/core/serverTime'
 import { type ChatMessage, SAID_FIELDS } from '@/core/session/chatMessage'
 import { changeContact, findContact, patchContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
-import { isDeletedHere, rememberCleared, rememberDeleted, withoutDeletedHere } from '@/core/session/deletedHere'
+import {
+  deletedFromArchive,
+  isDeletedHere,
+  rememberCleared,
+  rememberDeleted,
+  withoutDeletedHere,
+} from '@/core/session/deletedHere'
 import { hiddenChatDecision, hiddenChatMarker } from '@/core/session/hiddenChats'
 import {
   findSameIdentity,
@@ -67,32 +73,39 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
   }
 
   return {
-    addMessage(received) {
-      const peer = received.mine ? received.to : received.from
-      const chat = conversation(peer)
-      if (!chat || isHiddenMessage(received)) return false
-      const message = asItself(received, (same) => findSameIdentity(chat.list, same))
-      if (message.mine) noteWritten(peer, !message.fromArchive)
-      if (message.fromArchive && !withoutDeletedHere(chat.account, peer, [message]).length) return false
-      if (!message.fromArchive && isDeletedHere(chat.account, peer, message)) return false
-      if (!passesHiddenChat(peer, message)) return false
-      if (message.omemoError && isChangeKnownIn(chat.list)(message)) return false
+    addMessage: (message) => get().addMessages(message.mine ? message.to : message.from, [message]).length > 0,
 
-      const stored = findSameIdentity(chat.list, message)
-      if (stored) {
-        const update = mergeMessageUpdate(stored, message)
-        if (!update) return false
-        const merged = withKnownReaders(peer, update)
-        chat.store(replaceMessage(chat.list, stored, merged))
-        return false
+    addMessages(peer, messages) {
+      const chat = conversation(peer)
+      if (!chat) return []
+      const { account } = chat
+      const isDeleted = messages[0]?.fromArchive
+        ? deletedFromArchive(account, peer)
+        : (message: ChatMessage) => isDeletedHere(account, peer, message)
+      const added: ChatMessage[] = []
+      let { list } = chat
+      for (const received of messages) {
+        if (isHiddenMessage(received)) continue
+        const message = asItself(received, (same) => findSameIdentity(list, same))
+        if (message.mine) noteWritten(peer, !message.fromArchive)
+        if (isDeleted(message) || !passesHiddenChat(peer, message)) continue
+        if (message.omemoError && isChangeKnownIn(list)(message)) continue
+
+        const stored = findSameIdentity(list, message)
+        if (stored) {
+          const update = mergeMessageUpdate(stored, message)
+          if (update) list = replaceMessage(list, stored, withKnownReaders(peer, update))
+          continue
+        }
+        const placed =
+          message.place === undefined && !message.fromArchive ? { ...message, place: placeAtEnd(peer, list) } : message
+        list = insertMessages(list, [withKnownReaders(peer, placed)])
+        added.push(message)
       }
-      const placed =
-        message.place === undefined && !message.fromArchive
-          ? { ...message, place: placeAtEnd(peer, chat.list) }
-          : message
-      chat.store(insertMessages(chat.list, [withKnownReaders(peer, placed)]))
-      listChat(peer, message)
-      return true
+      chat.store(list)
+      const last = added.at(-1)
+      if (last) listChat(peer, last)
+      return added
     },
 
     prependMessages(peer, messages) {

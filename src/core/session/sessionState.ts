@@ -95,6 +95,8 @@ export interface RoomOperations {
 export interface MessageOperations {
   /** True when the message is new. A known one is merged. */
   addMessage: (message: ChatMessage) => boolean
+  /** Several of one chat, which came the same way, as one change of it. Answers those that are new. */
+  addMessages: (peer: string, messages: readonly ChatMessage[]) => ChatMessage[]
   /** Adds a page of older messages; answers how many are new. */
   prependMessages: (peer: string, messages: readonly ChatMessage[]) => number
   patchOwnMessage: (id: string, fields: Partial<Omit<ChatMessage, 'id'>>) => void

@@ -87,6 +87,17 @@ test('a page changes the store once, and a receipt finds the text above it in th
   expect(messagesWith(boris).find(({ mine }) => mine)?.receipt).toBe('displayed')
 })
 
+test('a thousand missed texts are counted with their pages, and not with each of them', async () => {
+  archive.messages = [text('known')]
+  await catchUpArchive()
+  useSession.getState().markRead(boris)
+  archive.messages.push(...Array.from({ length: 1000 }, (_, n) => text(`m${n}`)))
+  const counted = vi.spyOn(useChatPrefs.getState(), 'setReadState')
+  await catchUpArchive()
+  expect(useSession.getState().totalUnread()).toBe(1000)
+  expect(counted.mock.calls.length).toBeLessThan(100)
+})
+
 test('all that came is unread, also where one run ends and the next begins within a second', async () => {
   archive.messages = [text('known')]
   await catchUpArchive()

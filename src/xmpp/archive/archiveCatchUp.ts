@@ -134,55 +134,43 @@ async function readItem(
   return { item, reading }
 }
 
-type Shown = Extract<Reading, { kind: 'text' | 'known' }>
-const isShown = (reading: Reading): reading is Shown => reading.kind === 'text' || reading.kind === 'known'
-
-/** Stores one message; an edit or a retraction waits for the end of its page. */
-function takeItem(run: Run, { item, reading }: ReadItem): ArchivedAction | undefined {
-  const { account, progress, result } = run
-  const { msg, archiveId } = item
-  const peer = archivePeerOf(msg, account)
-  if (!isShown(reading)) {
-    if (reading.kind === 'blocked') progress.stopped = true
-    else advance(progress, item)
-    return reading.kind === 'action' ? { peer, parsed: reading } : undefined
-  }
-  if (!peer) return undefined
-  const { mine, omemoError } = reading.msg
-  const message = asArchived(reading.msg, archiveId, mine && !omemoError ? 'delivered' : undefined)
-  const isNew = useSession.getState().addMessage(message)
-  if (omemoError && hasKeyForThisDevice(msg) && !hasReadableCopy(peer, message)) progress.stopped = true
-  else advance(progress, item)
-  if (!isNew) return undefined
-  result.added += 1
-  noteThere(peer, messageIds(message))
-  return undefined
-}
-
 /**
- * Places the page's messages in the chats as these are now: another read of the archive may have finished meanwhile.
+ * Places the page's texts in the chats as these are now: another read of the archive may have finished meanwhile. Each
+ * chat changes once, or a thousand missed texts would be counted a thousand times. Answers what each entry became.
  */
-function withPlaces(page: readonly ReadItem[], { account, places }: Run): ReadItem[] {
+function storeTexts({ account, places, result }: Run, page: readonly ReadItem[]): Map<ReadItem, ChatMessage> {
   places.noteRead(page.map(({ item }) => item.archiveId))
-  const byChat = new Map<string, { read: ReadItem; reading: Shown; message: ChatMessage }[]>()
+  const byChat = new Map<string, { read: ReadItem; message: ChatMessage }[]>()
   for (const read of page) {
     const { item, reading } = read
-    if (!isShown(reading)) continue
     const chat = archivePeerOf(item.msg, account)
-    const message = asArchived(reading.msg, item.archiveId, reading.msg.receipt)
-    byChat.set(chat, [...(byChat.get(chat) ?? []), { read, reading, message }])
+    if ((reading.kind !== 'text' && reading.kind !== 'known') || !chat) continue
+    const { mine, omemoError } = reading.msg
+    const message = asArchived(reading.msg, item.archiveId, mine && !omemoError ? 'delivered' : undefined)
+    byChat.set(chat, [...(byChat.get(chat) ?? []), { read, message }])
   }
-  const placed = new Map<ReadItem, ReadItem>()
+  const stored = new Map<ReadItem, ChatMessage>()
   for (const [chat, found] of byChat) {
     const messages = places.place(
       chat,
       found.map(({ message }) => message),
     )
     noteFilledTo(chat, messages.at(-1)!.place ?? 0)
-    for (const [n, { read, reading }] of found.entries())
-      placed.set(read, { ...read, reading: { ...reading, msg: messages[n]! } })
+    const added = useSession.getState().addMessages(chat, messages)
+    result.added += added.length
+    for (const message of added) noteThere(chat, messageIds(message))
+    for (const [n, { read }] of found.entries()) stored.set(read, messages[n]!)
   }
-  return page.map((read) => placed.get(read) ?? read)
+  return stored
+}
+
+/** An edit or a retraction is answered, and waits for the end of its page. `text`: what the entry became in its chat. */
+function takeItem({ account, progress }: Run, { item, reading }: ReadItem, text?: ChatMessage) {
+  const peer = archivePeerOf(item.msg, account)
+  const isClosed = text?.omemoError && hasKeyForThisDevice(item.msg) && !hasReadableCopy(peer, text)
+  if (isClosed || reading.kind === 'blocked') progress.stopped = true
+  advance(progress, item)
+  return reading.kind === 'action' ? { peer, parsed: reading } : undefined
 }
 
 const openTogether = (items: readonly ArchiveItem[]): Promise<void> =>
@@ -228,15 +216,16 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   const { activeJid } = useSession.getState()
   if (activeJid) readIfViewed(activeJid)
   inOneChange(() => {
+    const texts = storeTexts(run, page)
     const actions: ArchivedAction[] = []
-    for (const read of withPlaces(page, run)) {
+    for (const read of page) {
       const { item } = read
       const mark = readElsewhere(item.msg, account)
       if (ringing.has(item.archiveId)) progress.stopped = true
       if (mark) readMarks.push(mark)
       if (mark || item.msg.attrs.type === 'groupchat' || takePeersReceipt(item.msg, account)) advance(progress, item)
       else {
-        const action = takeItem(run, read)
+        const action = takeItem(run, read, texts.get(read))
         if (action) actions.push(action)
       }
     }
