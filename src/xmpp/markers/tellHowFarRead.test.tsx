@@ -92,6 +92,14 @@ test('what was read without a line is told later also where the storage is full'
   full.mockRestore()
 })
 
+test('what was read without a line right before an update is told after it', async () => {
+  for (const n of [2, 3]) comes(n)
+  phoneReadsUpTo(2)
+  localStorage.setItem(`tremzorchat-read-untold:${anna}`, `{"${room}":{"id":"entry3","stanzaId":"entry3"}}`)
+  tellWhatWasRead()
+  await expect.poll(() => published).toEqual(['entry3'])
+})
+
 test('of what was taken back nobody tells that it was read: the phone may never get it', async () => {
   for (const n of [8, 9]) comes(n)
   session().markMessageRetracted(room, messagesWith(room).at(-1)!)

@@ -114,7 +114,9 @@ export function tellHowFarRead(chat: string): void {
 /** To be called once the server has said how far the other own devices have read: what one of them read further is told. */
 export function tellWhatWasRead(): void {
   const account = bareJid(useSession.getState().jid)
-  for (const [chat, mark] of Object.entries(untold(account))) {
+  for (const [chat, kept] of Object.entries(untold(account))) {
+    const ours = findStoredMessage(chat, kept.stanzaId ?? kept.id)
+    const mark = { ...kept, place: kept.place ?? (ours && placeOf(ours)) }
     const published = publishedMark(chat) ?? ''
     const theirs = findStoredMessage(chat, published)
     const areBothKnown = theirs && mark.place !== undefined
