@@ -19,7 +19,7 @@ import {
   forgetOwnFiles,
 } from '@/media/outbox/fileOutbox'
 import { onGoneElsewhere, onLeftElsewhere } from '@/media/outbox/keptFiles'
-import { showKeptFiles, showLostFilms, takeLeftFile } from '@/media/outbox/showKeptFiles'
+import { showKeptFiles, showLostFiles, takeLeftFile } from '@/media/outbox/showKeptFiles'
 import { retryVideoNote } from '@/media/outbox/videoNotes'
 import { resetGeoSession, sayGeoGoodbye } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
@@ -54,7 +54,7 @@ export function wireMedia(): void {
   })
   signOutSteps.join(() => answerWithin(FORGET_MS, forgetOwnFiles, undefined))
   onOmemoRepairChange(flushWhenEncryptionOpens)
-  onOmemoRepairChange(() => void showLostFilms())
+  onOmemoRepairChange(() => void showLostFiles())
   const tryAgain = calmly(() => void flushFileOutbox()) // who can read a file may have changed
   onAnnounced('tremzor-room-recipients', tryAgain)
   onAnnounced('tremzor-omemo-device-list-changed', tryAgain)

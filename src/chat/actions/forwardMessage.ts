@@ -8,18 +8,22 @@ import { shortAuthor } from '@/core/session/roomAuthor'
 import { useSession } from '@/core/session/sessionStore'
 import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
 import { sendFiles } from '@/media/outbox/fileOutbox'
+import { noteFileGoes, noteFileSafe } from '@/media/outbox/lostFiles'
 import { sendVideoNoteMessage } from '@/media/outbox/videoNotes'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
 /** A file that doesn't leave waits in the pack of that chat, and goes by itself. */
 async function forwardAttachment(target: string, url: string, message: ChatMessage): Promise<void> {
   const { fileName, mime, mediaKind: kind } = message
+  const asked = { owner: bareJid(useSession.getState().jid), to: target, messageId: makeId('m') }
   const letPageGo = holdPage() // nothing of it is on this device yet
-  const file = await fetchAttachmentAsFile(url, { fileName, mime }).finally(letPageGo)
+  noteFileGoes({ ...asked, name: fileName || 'Файл' })
+  const file = await fetchAttachmentAsFile(url, { fileName, mime }).finally(() => {
+    letPageGo()
+    noteFileSafe(asked)
+  })
   if (kind === 'videonote') return sendVideoNoteMessage(target, file)
-  const forwarded = { file, name: file.name, mime: file.type || mime || '', mediaKind: kind }
-  const owner = bareJid(useSession.getState().jid)
-  await sendFiles([{ ...forwarded, owner, to: target, messageId: makeId('m') }])
+  await sendFiles([{ ...asked, file, name: file.name, mime: file.type || mime || '', mediaKind: kind }])
 }
 
 async function forwardText(target: string, message: ChatMessage, peerName: string): Promise<void> {

@@ -19,7 +19,7 @@ import {
   mayHaveLeft,
   type WaitingFile,
 } from '@/media/outbox/keptFiles'
-import { noteFilmGoes, noteFilmSafe } from '@/media/outbox/lostFilms'
+import { noteFileGoes, noteFileSafe } from '@/media/outbox/lostFiles'
 import { hasBubble, noteFails, noteGoes, noteLeft, noteWaits } from '@/media/outbox/noteBubble'
 import { tryFile } from '@/media/outbox/tryFile'
 import { isPermanentUploadError, ServiceAway } from '@/media/transport/uploadErrors'
@@ -236,7 +236,7 @@ export async function sendFiles(files: readonly WaitingFile[]): Promise<void> {
     put(file)
     inHand.add(file.messageId)
     if (!isLarge(file) || isStored(file.messageId)) keepFile(file)
-    else noteFilmGoes(file)
+    else noteFileGoes(file)
   }
   let why = ''
   for (const { messageId } of own) {
@@ -244,7 +244,7 @@ export async function sendFiles(files: readonly WaitingFile[]): Promise<void> {
     if (file && why) noteWaiting(file, why)
     else if (file && isCurrentFileOwner(owner)) why = await sendFile(file)
     inHand.delete(messageId)
-    if (!isStored(messageId)) noteFilmSafe({ owner, messageId }) // it has left, or the user knows
+    if (!isStored(messageId)) noteFileSafe({ owner, messageId }) // it has left, or the user knows
   }
   letPageGo?.()
   planNext(owner)

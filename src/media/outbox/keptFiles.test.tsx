@@ -22,6 +22,7 @@ afterEach(() => vi.unstubAllGlobals())
 /** Starts the program, with a file service that works or doesn't, and a server that says what it has, or doesn't. */
 async function startProgram({ uploads, confirms = true }: { uploads: boolean; confirms?: boolean }) {
   vi.resetModules()
+  const server = sent // not that of the next test, which this program may outlive
   const { attachments, encryption } = await import('@/xmpp/ports')
   const { setXmpp } = await import('@/xmpp/client/sessionRuntime')
   const { useSession } = await import('@/core/session/sessionStore')
@@ -33,7 +34,7 @@ async function startProgram({ uploads, confirms = true }: { uploads: boolean; co
   }
   const client = {
     streamManagement: { enabled: false },
-    send: (stanza: Element) => Promise.resolve(void sent.push(stanza)),
+    send: (stanza: Element) => Promise.resolve(void server.push(stanza)),
     iqCaller: {
       request: (_iq: Element) => (confirms ? Promise.resolve(xml('iq')) : Promise.reject(new Error('line broke'))),
     },
@@ -187,23 +188,31 @@ test('a film that was on its way when the program ended is told of at the next s
   const { attachments } = await import('@/xmpp/ports')
   attachments.upload.connect(() => new Promise(() => {}))
   void before.sendFiles([film('lost', 'f2')])
-  await before.showLostFilms() // the keys came late
-  await (await startProgram({ uploads: true })).showLostFilms()
+  await before.showLostFiles() // the keys came late
+  expect(document.body.textContent).not.toContain('lost.webm')
+  await (await startProgram({ uploads: true })).showLostFiles()
   expect(document.body.textContent).toContain('«lost.webm» не ушёл')
   expect(document.body.textContent).not.toContain('left.webm')
 })
 
 test.each([
-  ['is still being written', (file: File) => vi.spyOn(file, 'arrayBuffer').mockReturnValue(new Promise(() => {}))],
-  ['refuses it', () => vi.stubGlobal('indexedDB', undefined)],
-])('a film that waits is told of when the program ends while the disk %s', async (_, spoil) => {
+  [
+    'film',
+    'is still being written',
+    film,
+    (file: File) => vi.spyOn(file, 'arrayBuffer').mockReturnValue(new Promise(() => {})),
+  ],
+  ['film', 'refuses it', film, () => vi.stubGlobal('indexedDB', undefined)],
+  ['photo', 'refuses it', voice, () => vi.stubGlobal('indexedDB', undefined)],
+])('a %s that waits is told of when the program ends while the disk %s', async (_kind, _disk, make, spoil) => {
   document.body.replaceChildren()
   const before = await startProgram({ uploads: false })
-  const waiting = film('long', 'f3')
+  const waiting = make('long', 'f3')
   spoil(waiting.file)
   await before.sendFiles([waiting])
+  await vi.waitFor(() => expect(localStorage.getItem(`tremzorchat-films:${anna}`)).toContain('long'))
   vi.unstubAllGlobals()
-  await (await startProgram({ uploads: true })).showLostFilms()
+  await (await startProgram({ uploads: true })).showLostFiles()
   expect(document.body.textContent).toContain('«long.webm» не ушёл')
 })
 
@@ -217,12 +226,24 @@ test('a web page tells of the film of a closed one once it has the keys: until t
   const next = await startProgram({ uploads: true })
   const { encryption } = await import('@/xmpp/ports')
   const openKeys = encryption.canEncrypt.connect(() => false)
-  await next.showLostFilms()
+  await next.showLostFiles()
   expect(document.body.textContent).not.toContain('lost.webm')
   openKeys()
   encryption.canEncrypt.connect(() => true)
-  await next.showLostFilms()
+  await next.showLostFiles()
   expect(document.body.textContent).toContain('«lost.webm» не ушёл')
+})
+
+test('what waits in another tab, which has no keys, is never told of as lost', async () => {
+  document.body.replaceChildren()
+  const first = await startProgram({ uploads: true })
+  await first.showLostFiles()
+  const second = await startProgram({ uploads: false })
+  vi.stubGlobal('indexedDB', undefined)
+  await second.sendFiles([voice('waits', 'v1')])
+  await second.areFilesKept()
+  await first.showLostFiles()
+  expect(document.body.textContent).not.toContain('waits.webm')
 })
 
 test('a recording that waits in two tabs is offered in none once it was sent in one', async () => {
@@ -278,5 +299,5 @@ test('a picked photo that was deleted while it waited goes from its copy on the 
   photo.file.slice = () => Object.assign(new Blob(), { arrayBuffer: () => Promise.reject(new Error('gone')) })
   program.serve()
   await program.flushFileOutbox()
-  expect(sent.map(({ attrs }) => attrs.id)).toContain('p1') // programs of other tests may still try
+  expect(sent.map(({ attrs }) => attrs.id)).toEqual(['p1'])
 })

@@ -7,7 +7,7 @@ import type { MediaKind } from '@/core/session/chatMessage'
 import { taskQueue } from '@/core/taskQueue'
 import { writeItem } from '@/core/storedItem'
 import { withTimeout } from '@/core/withTimeout'
-import { noteFilmSafe } from '@/media/outbox/lostFilms'
+import { forgetGoingFiles, noteFileGoes, noteFileSafe } from '@/media/outbox/lostFiles'
 import type { ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { encryption } from '@/xmpp/ports'
 
@@ -110,12 +110,15 @@ export function keepFile(waiting: WaitingFile): void {
         bytes: await encryptBytes(new Uint8Array(await file.arrayBuffer())),
       }
       await inDatabase((database) => database.put('files', stored, keyOf(waiting)))
-      noteFilmSafe(waiting)
+      noteFileSafe(waiting)
       if (isNewest()) noteKept(waiting.messageId)
       if (!waiting.held && !encryption.canEncrypt()) writeItem(LEFT_KEY, waiting.messageId)
     } catch (error) {
       log.warn('upload', 'a waiting file is in memory only', error)
-      if (isNewest() && !(await isReadable(file))) noteKept(waiting.messageId) // nothing is left that the page could lose
+      const isThere = await isReadable(file)
+      if (!isNewest()) return
+      if (isThere) noteFileGoes(waiting)
+      else noteKept(waiting.messageId) // nothing is left that the page could lose
     }
   })
 }
@@ -142,7 +145,7 @@ const LEFT_KEY = 'tremzorchat-file-left'
 /** It has left, or the user doesn't want it any more. */
 export function forgetFile(id: FileId): void {
   noteKept(id.messageId)
-  noteFilmSafe(id)
+  noteFileSafe(id)
   links.delete(id.messageId)
   unnoted.delete(id.messageId)
   stored.delete(id.messageId)
@@ -167,6 +170,7 @@ export const onGoneElsewhere = onNews(GONE_KEY)
 export const onLeftElsewhere = onNews(LEFT_KEY)
 
 export async function forgetFilesOf(owner: string): Promise<void> {
+  forgetGoingFiles(owner)
   for (const [messageId, { waiting }] of unkept) if (waiting.owner === owner) noteKept(messageId)
   await inTurn(() => inDatabase((database) => database.delete('files', allOf(owner))))
 }

@@ -1,4 +1,5 @@
-import { enqueueFileOutbox, filesTo, flushFileOutbox, hasFileLeft, isCurrentFileOwner } from '@/media/outbox/fileOutbox'
+import { perAccount } from '@/core/account/perAccount'
+import { enqueueFileOutbox, flushFileOutbox, hasFileLeft, isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import {
   areFilesKept,
   findKeptFile,
@@ -7,7 +8,7 @@ import {
   readKeptFiles,
   type WaitingFile,
 } from '@/media/outbox/keptFiles'
-import { tellLostFilms } from '@/media/outbox/lostFilms'
+import { tellLostFiles } from '@/media/outbox/lostFiles'
 import { showKeptNote } from '@/media/outbox/videoNotes'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { onLocalHistoryReady } from '@/xmpp/history/localHistory'
@@ -42,14 +43,18 @@ export async function takeLeftFile(messageId: string): Promise<void> {
   await flushFileOutbox()
 }
 
-/** Tells of films that were on their way when the program ended, as soon as this page has the keys. */
-export async function showLostFilms(): Promise<void> {
+const hasToldLost = perAccount(() => ({ current: false }))
+
+/**
+ * Tells of what was lost with an earlier page, once this one has the keys. Later it would take for lost what another tab
+ * without keys still has.
+ */
+export async function showLostFiles(): Promise<void> {
   const { account, sameAccount } = captureSession()
   await areFilesKept() // what had reached the disk is known by then
   onLocalHistoryReady(() => {
-    if (!account || !sameAccount() || !encryption.canEncrypt()) return
-    const isGoing = ({ to, messageId }: Pick<WaitingFile, 'to' | 'messageId'>) =>
-      isStored(messageId) || filesTo(to).some((file) => file.messageId === messageId)
-    tellLostFilms(account, isGoing, hasFileLeft)
+    if (!account || !sameAccount() || !encryption.canEncrypt() || hasToldLost().current) return
+    hasToldLost().current = true
+    tellLostFiles(account, (file) => isStored(file.messageId) || hasFileLeft(file))
   })
 }
