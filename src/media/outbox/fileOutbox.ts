@@ -227,9 +227,10 @@ async function tellWaiting(why: string): Promise<void> {
 /** Sends files one after another, beside what is on its way already. */
 export async function sendFiles(files: readonly WaitingFile[]): Promise<void> {
   const owner = currentOwner()
+  const firstTurn = Math.max(Date.now(), ...allFiles().map(({ turn = 0 }) => turn + 1)) // a clock may be set back
   const own = files
     .filter((file) => isCurrentFileOwner(file.owner) && !inHand.has(file.messageId))
-    .map((file) => ({ ...file, held: undefined }))
+    .map((file, at) => ({ ...file, held: undefined, turn: firstTurn + at }))
   log.info('upload', 'files taken', { ids: own.map(({ messageId }) => messageId) })
   const letPageGo = own.some(isLarge) ? holdPage() : undefined
   for (const file of own) {

@@ -246,6 +246,18 @@ test('what waits in another tab, which has no keys, is never told of as lost', a
   expect(document.body.textContent).not.toContain('waits.webm')
 })
 
+test('photos that were sent together leave in their order, also after a restart with a clock that was set back', async () => {
+  const before = await startProgram({ uploads: false })
+  await before.sendFiles([voice('first', 'p4'), voice('second', 'p3')])
+  vi.spyOn(Date, 'now').mockReturnValue(0)
+  await before.sendFiles([voice('third', 'p2'), voice('fourth', 'p1')])
+  vi.restoreAllMocks()
+  await before.areFilesKept()
+  const after = await startProgram({ uploads: true })
+  await after.signIn()
+  await vi.waitFor(() => expect(sent.map(({ attrs }) => attrs.id)).toEqual(['p4', 'p3', 'p2', 'p1']))
+})
+
 test('a recording that waits in two tabs is offered in none once it was sent in one', async () => {
   const first = await startProgram({ uploads: true })
   first.holdFile(voice('interrupted', 'v1'))

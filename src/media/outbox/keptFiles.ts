@@ -36,6 +36,8 @@ export interface WaitingFile {
   messageId: string
   /** It goes when the user says so, and not by itself. */
   held?: boolean
+  /** Higher than that of each file that was sent before it and waits. Earlier versions noted none. */
+  turn?: number
 }
 
 /** Not a folder, nor a file that was deleted or changed since it was picked. */
@@ -193,8 +195,8 @@ async function openFile({ about, bytes }: StoredFile): Promise<WaitingFile[]> {
 }
 
 /**
- * What waited when the program ended. Never rejects. One after the other: the hundred photos of a holiday without a line
- * would fill a phone's memory at each start.
+ * What waited when the program ended, in the order of sending. Never rejects. One after the other: the hundred photos of a
+ * holiday without a line would fill a phone's memory at each start.
  */
 export const readKeptFiles = (owner: string): Promise<WaitingFile[]> =>
   inTurn(async () => {
@@ -207,7 +209,7 @@ export const readKeptFiles = (owner: string): Promise<WaitingFile[]> =>
     } catch (error) {
       log.warn('upload', 'waiting files not read', error)
     }
-    return files
+    return files.toSorted((one, other) => (one.turn ?? 0) - (other.turn ?? 0))
   })
 
 /** One of them, also where the disk has no room. */
