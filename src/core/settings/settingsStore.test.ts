@@ -1,17 +1,23 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { emptyDatabases } from '@/core/testing/emptyDatabases'
+import { untilInDatabase } from '@/core/testing/killedBrowser'
 import { DENIED_TELEGRAM_BOT } from '@/core/deployment'
 import type { PlatformBridge } from '@/core/platform/bridgeTypes'
 
 let items: Map<string, string>
+let isFull: boolean
 let bridge: PlatformBridge
 
 beforeEach(() => {
   items = new Map()
+  isFull = false
   bridge = {}
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => items.get(key) ?? null,
-    setItem: (key: string, value: string) => items.set(key, value),
+    setItem(key: string, value: string) {
+      if (isFull) throw new Error('full')
+      items.set(key, value)
+    },
   })
   emptyDatabases()
   vi.stubGlobal('window', Object.assign(new EventTarget(), { tremzorchat: bridge }))
@@ -215,4 +221,17 @@ test('what another tab changes is taken over, not undone; only the microphone st
   useSettings.getState().setOpen(true)
   expect(storedRecord().state).toMatchObject({ ...elsewhere, ...here, cabinMicMuted: true })
   expect(useSettings.getState().telegramBotToken).toBe('5:older')
+})
+
+test('what was chosen while the storage was full holds after a reload', async () => {
+  const first = await start({ msgVolume: 5 })
+  isFull = true
+  first.useSettings.getState().patch({ msgVolume: 7 })
+  await untilInDatabase('tremzorchat-settings', '"msgVolume":7')
+
+  const { useSettings } = await start()
+  await import('@/core/decisionCopy').then(({ decisionsRestored }) => decisionsRestored())
+  const { settings } = await import('@/core/account/savedAccount').then(({ loadProfile }) => loadProfile())
+  useSettings.getState().applyFromDisk(settings)
+  expect(useSettings.getState().msgVolume).toBe(7)
 })

@@ -3,7 +3,7 @@ import { isSealed } from '@/core/account/secretSeal'
 import { chosenWebsocketUrl, cleanTelegramBotToken } from '@/core/config'
 import { decisionCopy } from '@/core/decisionCopy'
 import { log } from '@/core/log/logger'
-import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
+import { observableStore, readStoredState, storedForm } from '@/core/observableStore'
 import { changedFields, followOtherTab, keepRecord } from '@/core/otherTab'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { setRadarEnabled } from '@/core/ports'
@@ -12,7 +12,7 @@ import { type Settings, SETTINGS_DEFAULTS } from '@/core/settings/defaults'
 import '@/core/settings/formerPlace' // before the first change
 import { normalizeSetting, normalizeSettings, normalizeSystemSoundVolume } from '@/core/settings/normalize'
 import { settingsFromProfile } from '@/core/settings/profileCopy'
-import { readItem, writeItem } from '@/core/storedItem'
+import { holdItem, readItem, writeItem } from '@/core/storedItem'
 
 const STORAGE_KEY = 'tremzorchat-settings'
 const MIRROR_DELAY_MS = 300
@@ -144,13 +144,9 @@ export const settingsForDisk = (settings: Settings): Settings => ({
 let storageFailed = false
 
 function writeRecord(): void {
-  try {
-    writeStoredState(STORAGE_KEY, settingsForDisk(useSettings.getState()))
-    storageFailed = false
-  } catch (error) {
-    if (!storageFailed) log.warn('settings', 'settings not stored, kept for this run', error)
-    storageFailed = true
-  }
+  const isStored = holdItem(STORAGE_KEY, storedForm(settingsForDisk(useSettings.getState())))
+  if (!isStored && !storageFailed) log.warn('settings', 'settings not stored')
+  storageFailed = !isStored
 }
 
 const takeStored = keepRecord(useSettings, (now, before) => {
