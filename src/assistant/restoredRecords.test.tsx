@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 
@@ -78,4 +78,32 @@ test('what one tab has no room for isn’t forgotten when another one keeps some
   await untilInDatabase('tremzor.kept', 'new')
   await untilInDatabase('tremzor.kept', 'of the catalog')
   full.mockRestore()
+})
+
+test('where there is no room any more, what a crash took is back and can be changed, and new stickers stay', async () => {
+  const first = await openPage()
+  const browserDies = localStorageOnDisk()
+  for (const text of ['ключ под ковриком', 'код двери 4711']) first.saveMemory(anna, text)
+  await untilInDatabase('tremzor.kept', '4711')
+  browserDies()
+
+  const full = vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+    throw new Error('full')
+  })
+  onTestFinished(() => full.mockRestore())
+  const [one, other] = [await openPage(), await openPage()]
+  for (const page of [one, other]) page.openTabChannel()
+  await Promise.all([one.decisionsRestored(), other.decisionsRestored()])
+  expect(one.removeMemoryItem(anna, one.readMemoryItems(anna)![0]!)).toBe(true)
+  expect(textsOf(one)).toEqual(['код двери 4711'])
+
+  const favorites = (page: typeof one) => page.useStickerStore.getState().favorites
+  one.useStickerStore.getState().toggleFavorite('кот')
+  await vi.waitFor(() => expect(favorites(other)).toEqual(['кот']))
+  other.useStickerStore.getState().toggleFavorite('пёс')
+  await untilInDatabase('tremzor.kept', 'пёс')
+  const last = await openPage()
+  await last.decisionsRestored()
+  expect(textsOf(last)).toEqual(['код двери 4711'])
+  expect(favorites(last)).toEqual(['пёс', 'кот'])
 })

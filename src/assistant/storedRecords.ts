@@ -48,7 +48,7 @@ function readText<T extends { id: string }>(text: string, list: RecordList<T>): 
 export function readRecords<T extends { id: string }>(key: string | null, list: RecordList<T>): T[] | null {
   if (!key) return null
   try {
-    const text = localStorage.getItem(key)
+    const text = readItem(key) ?? localStorage.getItem(key) // which throws where there is no storage
     return text === null ? [] : readText(text, list)
   } catch {
     return null

@@ -1,5 +1,5 @@
 import { decisionCopy } from '@/core/decisionCopy'
-import { holdItem, readItem, storeHeldItems, writeItem } from '@/core/storedItem'
+import { announceItem, holdItem, isHeldItem, readItem, storeHeldItems, writeItem } from '@/core/storedItem'
 
 /*
  * Items of local storage that somebody made here and would miss after a crash. They share one second copy, apart from
@@ -13,8 +13,7 @@ function putBack(key: string, newValue: string | null): void {
   const oldValue = readItem(key)
   if (changed.has(key) || oldValue === newValue) return
   holdItem(key, newValue)
-  // Whoever has read the older one follows, as when another tab writes.
-  window.dispatchEvent(new StorageEvent('storage', { key, oldValue, newValue, storageArea: localStorage }))
+  announceItem(key, oldValue, newValue)
 }
 
 const copy = decisionCopy<Record<string, string | null>>(
@@ -32,9 +31,13 @@ function noteChange(key: string): void {
   copy.save(storeHeldItems())
 }
 
-/** Null takes the item out. Answers whether local storage took it: otherwise the former one stays. */
+/**
+ * Null takes the item out. False when local storage has no room for it: then the former one stays. What lies in memory
+ * already, as after a crash with a full storage, changes there.
+ */
 export function keepItem(key: string, text: string | null): boolean {
-  if (!writeItem(key, text)) return false
+  if (text !== null && isHeldItem(key)) holdItem(key, text)
+  else if (!writeItem(key, text)) return false
   noteChange(key)
   return true
 }

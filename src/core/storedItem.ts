@@ -15,6 +15,10 @@ if (typeof window !== 'undefined')
 type TellHeld = (key: string, text?: string) => void
 let tellOthers: TellHeld = () => {}
 
+/** Whoever has read the older text follows, as when another tab writes. */
+export const announceItem = (key: string, oldValue: string | null, newValue: string | null): void =>
+  void window.dispatchEvent(new StorageEvent('storage', { key, oldValue, newValue, storageArea: localStorage }))
+
 /**
  * Held items are known in all tabs, like stored ones: another tab's second copy would forget them. `tell` reaches the
  * others; the answer takes what they tell.
@@ -22,10 +26,15 @@ let tellOthers: TellHeld = () => {}
 export function shareHeldItems(tell: TellHeld): TellHeld {
   tellOthers = tell
   return (key, text) => {
-    if (text === undefined) refused.delete(key)
-    else refused.set(key, text)
+    if (text === undefined) return void refused.delete(key)
+    const before = readItem(key)
+    refused.set(key, text)
+    announceItem(key, before, text)
   }
 }
+
+/** Whether it lies in memory since there was no room. */
+export const isHeldItem = (key: string): boolean => refused.has(key)
 
 /** The item's text; null when there is none. */
 export function readItem(key: string): string | null {

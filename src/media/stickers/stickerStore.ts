@@ -1,5 +1,4 @@
-import { log } from '@/core/log/logger'
-import { keepItem } from '@/core/keptStorage'
+import { keepItemAnyway } from '@/core/keptStorage'
 import { observableStore, readStoredState, storedForm } from '@/core/observableStore'
 import { changedFields, followOtherTab, keepRecord } from '@/core/otherTab'
 import { readStickerBlob } from '@/media/stickers/stickerBlobs'
@@ -65,8 +64,7 @@ export const useStickerStore = observableStore<StickerStore>((set, get) => ({
 
 const takeStored = keepRecord(useStickerStore, ({ version, packs, activePackId, favorites }, before) => {
   if (packs === before.packs && activePackId === before.activePackId && favorites === before.favorites) return
-  if (!keepItem(STORAGE_KEY, storedForm({ version, packs, activePackId, favorites })))
-    log.warn('media', 'stickers not stored')
+  keepItemAnyway(STORAGE_KEY, storedForm({ version, packs, activePackId, favorites }))
 })
 
 followOtherTab(STORAGE_KEY, (before, after) => {
