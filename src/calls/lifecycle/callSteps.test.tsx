@@ -112,6 +112,11 @@ test.each<Case>([
   { call: 'incoming ringing', step: 'accept', from: `${ANNA}/there`, gives: 'ended' },
   { call: 'incoming ringing', step: 'reject', from: `${ANNA}/there`, gives: 'ended' },
   { call: 'incoming connecting', step: 'accept', from: `${ANNA}/here`, gives: 'connecting' },
+  // The caller tells all devices that one has answered.
+  { call: 'incoming ringing', step: 'accept', gives: 'ended' },
+  { call: 'incoming ringing', step: 'accept', from: 'eve@kavinta.test/a', gives: 'ringing' },
+  { call: 'incoming ringing', step: 'accept', id: 'another', gives: 'ringing' },
+  { call: 'incoming connecting', step: 'accept', gives: 'connecting' },
   { call: 'outgoing ringing', step: 'accept', from: `${ANNA}/there`, gives: 'ringing' },
   { call: 'incoming active', step: 'finish', gives: 'ended' },
   // Two of his devices answered, and the one that we don't talk to gives up.

@@ -9,7 +9,7 @@ import { prepareOffer, sendOffer } from '@/calls/jingle/offerAndAnswer'
 import { prepareMedia } from '@/calls/jingle/prepareMedia'
 import { notifyJingle } from '@/calls/jingle/sendJingle'
 import { type Call, newCall, untilOver } from '@/calls/lifecycle/call'
-import { callStep, proposal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
+import { type CallStep, callStep, proposal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import type { CallMedia } from '@/calls/lifecycle/callSession'
 import { NO_LINE, takeVoice } from '@/calls/lifecycle/callVoice'
 import { emit, isGoing, liveCall, setCurrentCall, setState } from '@/calls/lifecycle/currentCall'
@@ -139,6 +139,14 @@ async function ring(call: Call, client: XmppClient): Promise<void> {
 export const turnAway = (device: string, id: string, reason: 'alternative-session' | 'success'): Promise<void> =>
   notifyJingle(device, id, 'session-terminate', [xml('reason', {}, xml(reason))])
 
+/**
+ * The peer has answered or declined, perhaps on a new phone. His other devices don't believe that one yet, and would ring on,
+ * but they believe us.
+ */
+export function tellOtherDevices({ session }: Call, step: CallStep & ('accept' | 'reject')): void {
+  void sendCallNotice(session.peerJid, callStep(step, session.id))
+}
+
 /** A device of the peer has taken the call. Of several the first one gets it, and the others hear so at once. */
 export async function onProceed(call: Call, device: string): Promise<void> {
   const { session, role, negotiation, voice, turnedAway, peerFullJid } = call
@@ -153,6 +161,7 @@ export async function onProceed(call: Call, device: string): Promise<void> {
       return turnAway(device, session.id, 'alternative-session')
     }
   }
+  if (!session.answeredAt) tellOtherDevices(call, 'accept')
   call.peerFullJid = device
   call.lastWord = undefined // the invitation is answered, and the offer may take a moment
   callReport('ok', `собеседник принял (proceed) с устройства ${device}`)

@@ -8,7 +8,7 @@ import { currentCall, endLocally, isOver, liveCall, setState } from '@/calls/lif
 import { dealtWithElsewhere, noteRefusal } from '@/calls/lifecycle/dealtCalls'
 import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
 import { armNoAnswer, isUnanswered, NO_MICROPHONE } from '@/calls/lifecycle/noAnswer'
-import { onProceed, turnAway } from '@/calls/lifecycle/startCall'
+import { onProceed, tellOtherDevices, turnAway } from '@/calls/lifecycle/startCall'
 import { endSilence } from '@/calls/lifecycle/silentDevices'
 import { nativeCallScreen } from '@/calls/ports'
 import { callReport } from '@/calls/report/callReport'
@@ -85,6 +85,7 @@ function onPeer(call: Call, element: Element, from: string): void {
     log.info('call', '[call] peer reject/retract')
     callReport('warn', step === 'reject' ? 'собеседник отклонил звонок' : 'звонок отозван')
     if (step === 'retract' && direction === 'incoming' && isUnanswered(session)) noteMissed(session)
+    if (step === 'reject' && calling) tellOtherDevices(call, 'reject')
     endLocally(call, 'ended')
   } else if (step === 'busy' && calling) {
     log.info('call', '[call] peer busy')
@@ -101,6 +102,7 @@ function onPeer(call: Call, element: Element, from: string): void {
     endSilence(call)
     requireSupport(from).catch(() => {}) // known by the time of the answer
   } else if (step === 'accept' && calling) onAnswered(call)
+  else if (step === 'accept' && isUnanswered(session)) dealtWithElsewhere(id)
   else if (step === 'accept') log.info('call', '[call] JMI accept (media via jingle)')
 }
 
@@ -108,6 +110,7 @@ function onPeer(call: Call, element: Element, from: string): void {
 function onAnswered(call: Call): void {
   if (call.session.answeredAt) return
   callReport('ok', 'собеседник ответил, его микрофон включается')
+  tellOtherDevices(call, 'accept')
   setState(call, { state: 'ringing', answeredAt: Date.now() })
   endSilence(call)
   armNoAnswer(call)

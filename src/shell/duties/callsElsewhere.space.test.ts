@@ -37,6 +37,29 @@ async function family() {
   return { anna, boris, first, second, fresh, state, call, missed }
 }
 
+test('a call that is taken on, or beside, a new phone rings on nowhere', async () => {
+  const { anna, first, second, fresh, state, call, missed } = await family()
+  const his = [first, second, fresh]
+  for (const [taker, answers] of [
+    [fresh, true],
+    [first, true],
+    [fresh, false],
+  ] as const) {
+    await call()
+    expect(his.map(state)).toEqual(['ringing', 'ringing', 'ringing'])
+    taker.does(({ calls }) => (answers ? void calls.acceptIncoming() : calls.rejectIncoming()))
+    await pass(3000)
+    const there = his.map((device) => (answers && device === taker ? 'active' : undefined))
+    expect([state(anna), ...his.map(state)]).toEqual([answers ? 'active' : undefined, ...there])
+    anna.does(({ calls }) => void calls.hangup())
+    await pass(3000)
+  }
+  expect(his.map(missed)).toEqual([0, 0, 0])
+  await call()
+  await pass(OVER_MS)
+  expect(his.map(missed)).toEqual([1, 1, 1])
+})
+
 test('of a call from the time away only devices that count can say that it was answered', async () => {
   const { anna, boris, first, second, fresh, call, missed } = await family()
   const thief = fresh.does(({ omemo }) => omemo.deviceId!)
