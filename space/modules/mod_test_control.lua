@@ -9,6 +9,7 @@
 local datetime = require "util.datetime";
 local jid = require "util.jid";
 local modulemanager = require "core.modulemanager";
+local destroy_session = require "core.sessionmanager".destroy_session;
 local parse = require "util.xml".parse;
 local people = module:depends "people";
 local archive = module:open_store("archive", "archive");
@@ -70,6 +71,8 @@ module:provides("http", {
 		end;
 		["POST /kick"] = function (event)
 			return each_session(event.request.body, function (session)
+				-- One that waits for its line has nothing to close: mod_websocket would only keep it for ever.
+				if not session.conn then return destroy_session(session, "Ended by a test"); end
 				session:close({ condition = "policy-violation"; text = "Ended by a test" });
 			end);
 		end;

@@ -1,10 +1,9 @@
 import { missedLineId } from '@/calls/lifecycle/callNotes'
-import { isLiveCall } from '@/calls/lifecycle/callSession'
 import type { TestDevice } from '@/shell/testing/device'
 import { moveIn } from '@/shell/testing/family'
 import type { Program } from '@/shell/testing/program'
 import { type Choice, type Life, lives, type Step } from '@/shell/testing/life'
-import { hasLeft, pass, settle } from '@/shell/testing/simulation'
+import { leftAt, pass, settle } from '@/shell/testing/simulation'
 
 /*
  * Whatever happens to lines and devices: nobody rings on, both sides agree whether they talk, no microphone stays open,
@@ -53,30 +52,20 @@ async function begin(): Promise<Life> {
   /** What a screen told somebody, and wasn't true. */
   const lies: string[] = []
 
-  const current = (device: TestDevice) => (device.isOpen ? device.does((parts) => parts.calls.current) : null)
-  const live = (device: TestDevice) => {
-    const session = current(device)
-    return isLiveCall(session) ? session : undefined
-  }
-  const isAwake = (device: TestDevice) => device.isOpen && !device.program.isAsleep
-  const rings = (device: TestDevice) => {
-    const session = live(device)
-    return session?.direction === 'incoming' && session.state === 'ringing'
-  }
-  const talks = (device: TestDevice) => live(device) !== undefined && !rings(device)
+  /** It may be over already. */
+  const shownOn = (device: TestDevice) => (device.isOpen ? device.does((parts) => parts.calls.current) : null)
+  const talks = (device: TestDevice) => device.call !== undefined && !device.rings
   /** Nobody speaks into two devices. */
-  const hasHands = (device: TestDevice) => isAwake(device) && !family.devicesOf(device.person).some(talks)
-  const mayCall = (device: TestDevice) => hasHands(device) && !rings(device)
-  const callOn = (device: TestDevice) => calls.find(({ id }) => id === current(device)?.id)
+  const hasHands = (device: TestDevice) => device.isAwake && !family.devicesOf(device.person).some(talks)
+  const mayCall = (device: TestDevice) => hasHands(device) && !device.rings
+  const callOn = (device: TestDevice) => calls.find(({ id }) => id === shownOn(device)?.id)
 
   function call(device: TestDevice, chat: string): void {
     const to = family.jidOf(device, chat)
     device.does((parts) => void parts.calls.startOutgoing(to, ['audio']).catch(() => {})) // without a line it says so
-    const session = live(device)
+    const session = device.call
     if (!session) return
-    const back = calls.find(
-      (one) => one.chat === chat && one.by.person !== device.person && live(one.by)?.id === one.id,
-    )
+    const back = calls.find((one) => one.chat === chat && one.by.person !== device.person && one.by.call?.id === one.id)
     calls.push({ id: session.id, by: device, chat, at: Date.now(), isCrossed: back !== undefined })
     if (back) back.isCrossed = true
     lines.add(missedLineId(session.id))
@@ -94,7 +83,7 @@ async function begin(): Promise<Life> {
 
   /** Whoever waits for somebody must read the truth. */
   function read(device: TestDevice): void {
-    const { state, error = '' } = current(device)!
+    const { state, error = '' } = shownOn(device)!
     const read = callOn(device)
     if (!read) return
     if (state === 'active') read.hasTalked = true
@@ -102,7 +91,7 @@ async function begin(): Promise<Life> {
     if (family.devices.some((other) => troubled.has(other) && family.isIn(other, chat))) return
     const says = `${device.name} reads "${state} ${error}"`
     const hasPart = device === by || device === dealt?.by
-    if (hasPart && hasTalked && !hungUp && !isLiveCall(current(device))) lies.push(`${says}, and nobody hung up`)
+    if (hasPart && hasTalked && !hungUp && !device.call) lies.push(`${says}, and nobody hung up`)
     if (error === 'Не ответили' && dealt) lies.push(`${says}, and somebody did`)
     const isPeerBusy = calls.some((other) => other !== read && sharesPeople(other.chat, chat))
     if (error.includes('в другом звонке') && !isPeerBusy) lies.push(`${says}, and nobody else calls`)
@@ -127,7 +116,7 @@ async function begin(): Promise<Life> {
   function missedFaults(device: TestDevice, chat: string): string[] {
     const missedLines = family.shown(device, chat).filter(({ callEvent }) => callEvent === 'missed')
     const shown = new Set(missedLines.map(({ id }) => id))
-    const theirs = calls.filter((one) => one.chat === chat && one.by.person !== device.person && hasLeft(one.id))
+    const theirs = calls.filter((one) => one.chat === chat && one.by.person !== device.person && leftAt(one.id) > 0)
     const missed = theirs.filter((one) => !one.dealt && !one.hasTalked && !isOpen(one))
     // The line about an older call may have gone with its chat.
     const asked = missed.filter(({ at }) => at > (removed.get(device.name + chat) ?? 0))
@@ -147,11 +136,11 @@ async function begin(): Promise<Life> {
   }
 
   function faultsNow(): string[] {
-    const talking = family.devices.filter((device) => live(device)?.state === 'active')
+    const talking = family.devices.filter((device) => device.call?.state === 'active')
     return family.devices.flatMap((device) => {
-      const session = live(device)
+      const session = device.call
       const isTalking = talking.includes(device)
-      const ends = talking.filter((other) => live(other)!.id === session?.id)
+      const ends = talking.filter((other) => other.call!.id === session?.id)
       const microphones = [...device.program.media].filter(({ isMicrophoneOpen }) => isMicrophoneOpen).length
       return [
         ...(session && !isTalking ? [`${device.name} is still ${session.state}`] : []),
@@ -167,7 +156,7 @@ async function begin(): Promise<Life> {
    * another device of that person answered in the same moment.
    */
   function declinesUnheard(): string[] {
-    const waits = ({ id, by }: Call) => live(by)?.id === id && live(by)?.state !== 'active'
+    const waits = ({ id, by }: Call) => by.call?.id === id && by.call?.state !== 'active'
     const isUnheard = (one: Call) =>
       waits(one) && one.dealt?.answered === false && one.dealt.run === one.dealt.by.program
     return calls.filter(isUnheard).map(({ by, dealt }) => `${by.name} waits on, though ${dealt!.by.name} declined`)
@@ -175,7 +164,7 @@ async function begin(): Promise<Life> {
 
   /** Whoever is free can be called at once, by whoever is free. */
   async function callSomebody(): Promise<void> {
-    const free = family.devices.filter(({ person }) => !family.devicesOf(person).some(live))
+    const free = family.devices.filter(({ person }) => !family.devicesOf(person).some((own) => own.call))
     const caller = free[quietMoments++ % free.length]
     const others = free.filter(({ person }) => person !== caller?.person)
     const taker = others[quietMoments % others.length]
@@ -183,8 +172,7 @@ async function begin(): Promise<Life> {
     const called = family.devicesOf(taker.person)
     const expectState = (state: string | undefined, devices: readonly TestDevice[]) => {
       for (const device of devices)
-        if (live(device)?.state !== state)
-          lies.push(`${caller.name} calls ${taker.name}: ${device.name} isn't ${state}`)
+        if (device.call?.state !== state) lies.push(`${caller.name} calls ${taker.name}: ${device.name} isn't ${state}`)
     }
     call(
       caller,
@@ -207,10 +195,10 @@ async function begin(): Promise<Life> {
       may: (device) => mayCall(device) && callerOf(device) !== undefined,
       does: (device) => call(device, callerOf(device)!.chat),
     },
-    answers: { often: 100, may: (device) => rings(device) && hasHands(device), does: (device) => deal(device, true) },
-    declines: { often: 30, may: (device) => rings(device) && isAwake(device), does: (device) => deal(device, false) },
-    'hangs up': { often: 100, may: (device) => isAwake(device) && live(device)?.state === 'active', does: hangUp },
-    'gives up': { often: 10, may: (device) => isAwake(device) && talks(device), does: hangUp },
+    answers: { often: 100, may: (device) => device.rings && hasHands(device), does: (device) => deal(device, true) },
+    declines: { often: 30, may: (device) => device.rings && device.isAwake, does: (device) => deal(device, false) },
+    'hangs up': { often: 100, may: (device) => device.isAwake && device.call?.state === 'active', does: hangUp },
+    'gives up': { often: 10, may: (device) => device.isAwake && talks(device), does: hangUp },
     'removes the chat': {
       often: 2,
       does: (device, { pick }) => {
@@ -223,22 +211,14 @@ async function begin(): Promise<Life> {
   /** His invitation may not be here yet. */
   const callerOf = (device: TestDevice) =>
     calls.find(
-      ({ by, chat }) => by.person !== device.person && family.isIn(device, chat) && live(by)?.state === 'proposing',
+      ({ by, chat }) => by.person !== device.person && family.isIn(device, chat) && by.call?.state === 'proposing',
     )
 
   const troubles: Record<string, Step> = {
     ...family.troubles,
     'loses the server': { often: 4, may: ({ hasLine }) => hasLine, does: (device) => device.loses('server') },
-    'falls asleep': {
-      often: 3,
-      may: (device) => isAwake(device) && !talks(device),
-      does: (device) => device.program.sleep(),
-    },
-    'wakes up': {
-      often: 9,
-      may: (device) => device.isOpen && !isAwake(device),
-      does: (device) => device.program.wake(),
-    },
+    ...family.naps,
+    'falls asleep': { ...family.naps['falls asleep']!, may: (device) => device.isAwake && !talks(device) },
     'hears a signal twice': {
       often: 3,
       does: (device, { pick }) => (device.program.repeatsAfter = pick([1, 300, 4000])),
@@ -251,7 +231,7 @@ async function begin(): Promise<Life> {
     often: isTrouble ? step.often / 3 : step.often,
     does: async (device: TestDevice, choice: Choice) => {
       if (isQuiet) {
-        calls = calls.filter(({ id, by }) => live(by)?.id === id)
+        calls = calls.filter(({ id, by }) => by.call?.id === id)
         troubled.clear()
         removed.clear()
       }

@@ -39,6 +39,8 @@ async function begin(): Promise<Life> {
   const hasSeen = (device: TestDevice, call: string) => (seenCalls.get(device)!.get(call) ?? PERHAPS) !== PERHAPS
 
   function look(): void {
+    for (const [device, chats] of removed)
+      for (const chat of chats) if (family.shown(device, chat).length > 0) chats.delete(chat) // a new text brought it back
     for (const [device, chat] of open)
       if (!device.isOpen) open.delete(device)
       else if (device.program.isFront)
@@ -77,13 +79,11 @@ async function begin(): Promise<Life> {
     open.delete(device)
   }
 
-  /** To pick one: a story calls it by its number. */
-  const newestOf = (device: TestDevice, chat: string, which: (message: ChatMessage) => boolean) =>
-    family
-      .shown(device, chat)
-      .filter((message) => !message.callEvent && !message.retracted && which(message))
-      .slice(-4)
-      .map((each) => ({ ...each, toString: () => /\d+/.exec(each.body)![0] }))
+  /** One of the newest there: a story calls it by its number. */
+  function pickText(device: TestDevice, chat: string, { pick }: Choice, which: (message: ChatMessage) => boolean) {
+    const texts = family.shown(device, chat).filter(({ callEvent, retracted }) => !callEvent && !retracted)
+    return pick(texts.filter(which).slice(-4), ({ body }) => /\d+/.exec(body)![0])
+  }
 
   function empty(device: TestDevice, chat: string): void {
     for (const id of said.get(chat) ?? []) missing.get(device)!.add(id)
@@ -191,18 +191,18 @@ async function begin(): Promise<Life> {
       },
       deletes: {
         often: 3,
-        does: async (device, { pick }) => {
-          const chat = pick(family.chatsOf(device))
-          const message = pick(newestOf(device, chat, ({ omemoError }) => !omemoError))
+        does: async (device, choice) => {
+          const chat = choice.pick(family.chatsOf(device))
+          const message = pickText(device, chat, choice, ({ omemoError }) => !omemoError)
           await openChat(device, chat)
           device.does(({ deleteMessagesForMe }) => deleteMessagesForMe(family.jidOf(device, chat), [message]))
         },
       },
       'deletes for all': {
         often: 2,
-        does: (device, { pick }) => {
-          const chat = pick(family.chatsOf(device))
-          const message = pick(newestOf(device, chat, ({ mine }) => mine))
+        does: (device, choice) => {
+          const chat = choice.pick(family.chatsOf(device))
+          const message = pickText(device, chat, choice, ({ mine }) => mine)
           device.does(({ dropQueuedText, deleteMessagesForMe, retractMessages }) => {
             const erase = dropQueuedText(message.id) === 'queued' ? deleteMessagesForMe : retractMessages
             erase(family.jidOf(device, chat), [message])
@@ -246,11 +246,7 @@ async function begin(): Promise<Life> {
         },
       },
     },
-    gather: async () => {
-      await family.scrollUp()
-      for (const [device, chats] of removed)
-        for (const chat of chats) if (family.shown(device, chat).length > 0) chats.delete(chat)
-    },
+    gather: () => family.scrollUp(),
     faults: () => family.devices.flatMap(faultsOf),
   }
 }

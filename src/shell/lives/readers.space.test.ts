@@ -1,10 +1,10 @@
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { BackupEnvelope } from '@/crypto/backup/backupFile'
-import { BACKUP_PASSWORD, type Parts, type TestDevice } from '@/shell/testing/device'
-import { Disk } from '@/shell/testing/disk'
-import { GROUPS, moveIn } from '@/shell/testing/family'
+import { type Parts, type TestDevice } from '@/shell/testing/device'
+import { GROUPS, moveIn, nameOf } from '@/shell/testing/family'
 import { type Choice, type Life, lives, type Step } from '@/shell/testing/life'
-import { inTime, pass } from '@/shell/testing/simulation'
+import { type Mind, Minds } from '@/shell/testing/minds'
+import { inTime, pass, succeeds } from '@/shell/testing/simulation'
 import { readWritten, type Written } from '@/shell/testing/writtenKeys'
 import { xml } from '@/xmpp/client/createXmppClient'
 import type { LeavingFile } from '@/xmpp/sending/sendFile'
@@ -19,20 +19,6 @@ import type { LeavingFile } from '@/xmpp/sending/sendFile'
 
 /** Knows Boris's password, and uses the very same program. Nobody who compares fingerprints finds his. */
 const THIEF = 'boris0'
-
-/** What the user of a device has decided there, by device ids. */
-interface Mind {
-  /** Those that count until refused: each person's when this device first saw him, and all that were ever confirmed. */
-  known: Map<string, Set<number>>
-  confirmed: Set<number>
-  refused: Set<number>
-  /** People of whom he ever confirmed a device: of theirs, no other counts any more. */
-  strict: Set<string>
-  /** Who may read him, by group. */
-  allowed: Map<string, Set<string>>
-  /** Devices that go on writing for lost keys: after a restored backup, only those that count hear of the new ones. */
-  ungreeted: Set<number>
-}
 
 interface Text {
   id: string
@@ -50,113 +36,40 @@ interface Text {
   lostFor: Set<TestDevice>
 }
 
-const newMind = (): Mind => ({
-  known: new Map(),
-  confirmed: new Set(),
-  refused: new Set(),
-  strict: new Set(),
-  allowed: new Map(),
-  ungreeted: new Set(),
-})
-
 async function begin(): Promise<Life> {
   const family = await moveIn({ anna1: 'desktop', anna2: 'web', boris1: 'phone', boris2: 'web', clara1: 'desktop' })
-  const minds = new Map<TestDevice, Mind>()
-  const ids = new Map<TestDevice, number>()
+  const minds = new Minds(family)
+  const { idOf, knows, trusts } = minds
   const backups = new Map<TestDevice, { file: BackupEnvelope; mind: Mind }>()
   let texts: Text[] = []
   const wrongs: string[] = []
+  /** Devices that go on writing for lost keys: after a restored backup, only those that count hear of the new ones. */
+  const ungreeted = new Map<TestDevice, TestDevice[]>()
 
-  const mindOf = (device: TestDevice) => minds.get(device)!
-  const idOf = (device: TestDevice) => ids.get(device) ?? 0
   const isThief = ({ name }: TestDevice) => name === THIEF
   const isOwn = (device: TestDevice, other: TestDevice) => device.person === other.person
-  const ownerOf = (id: number) => family.devices.find((device) => idOf(device) === id)
-  const listed = (device: TestDevice, jid: string) => {
-    const known = device.does(({ knownDeviceIds }) => knownDeviceIds(jid))
-    return family.devices.filter((other) => other.person.jid === jid && known.includes(idOf(other)))
-  }
-
-  const knows = (device: TestDevice, other: TestDevice) =>
-    device === other || mindOf(device).known.get(other.person.jid)?.has(idOf(other)) === true
-
-  /** Whether a device may get keys from that one, and is believed there. */
-  const trusts = (device: TestDevice, other: TestDevice) =>
-    knows(device, other) && !mindOf(device).refused.has(idOf(other))
-
-  /** Whom a text must reach; none while its writer has to decide something first. */
-  function readersOf({ by, chat }: Text): TestDevice[] | undefined {
-    const { refused, confirmed, allowed } = mindOf(by)
-    const own = listed(by, by.person.jid).filter((other) => other !== by && trusts(by, other))
-    const isGroup = GROUPS.includes(chat)
-    const people = isGroup ? [...(allowed.get(chat) ?? [])] : [family.jidOf(by, chat)]
-    const theirs = people.flatMap((jid) => listed(by, jid)).filter((other) => !refused.has(idOf(other)))
-    const readers = isGroup ? theirs.filter((other) => trusts(by, other)) : theirs
-    const mustAsk = !isGroup && theirs.some((other) => !confirmed.has(idOf(other)))
-    return readers.length === 0 || mustAsk ? undefined : [...own, ...readers]
-  }
-
   /** Every encrypted message, before it leaves. */
-  function judge(device: TestDevice, { id, to, isGroup, kind, keys }: Written): void {
-    meet()
+  function judge(device: TestDevice, written: Written): void {
+    minds.meet()
+    const { id, to, kind, keys } = written
     const text = texts.find((one) => one.id === id)
-    const what = `${device.name}'s ${text?.words ?? kind ?? id} to ${to.split('@')[0]}`
-    if (text) {
-      for (const reader of readersOf(text) ?? [])
-        if (!keys.has(idOf(reader))) wrongs.push(`${what}: no key for ${reader.name}`)
-      text.keys = new Set(keys.keys())
-      text.trustedBy = new Set(family.devices.filter((other) => trusts(other, device)))
-      for (const other of family.devices) if (mindOf(other).ungreeted.has(idOf(device))) text.lostFor.add(other)
-    }
-    // What takes words back goes to all who may have them, and a request for a lost text holds no secret.
-    if (isThief(device) || id.startsWith('rt') || id.startsWith('omrec')) return
-    const { confirmed, strict, allowed } = mindOf(device)
-    const isAnswer = kind === 'call' && to.includes('/') // for whichever device calls
-    for (const [rid, jid] of keys) {
-      const reader = ownerOf(rid)
-      const wrong = (why: string) => wrongs.push(`${what}: a key for ${reader?.name ?? rid}, ${why}`)
-      if (!reader) wrong('whom nobody knows')
-      else if (reader !== device) {
-        const { person } = reader
-        if (jid && jid !== person.jid) wrong(`under the name ${jid}`)
-        if (!trusts(device, reader)) wrong('which is new or refused')
-        if (isOwn(device, reader)) continue
-        const group = GROUPS.find((chat) => family.jidOf(device, chat) === to)
-        if (group && !allowed.get(group)?.has(person.jid)) wrong('who isn’t allowed')
-        if (!isGroup && !isAnswer && (text || strict.has(person.jid)) && !confirmed.has(rid))
-          wrong('which isn’t confirmed')
-      }
-    }
-  }
-
-  /** The first list that a device sees of somebody counts as his devices. */
-  function meet(): void {
-    for (const device of family.devices.filter(({ isOpen }) => isOpen)) {
-      const id = device.does(({ omemo }) => omemo.deviceId)
-      if (id) ids.set(device, id)
-      for (const { jid } of family.people) {
-        const roster = device.does(({ deviceRoster }) => deviceRoster(jid))
-        const { known } = mindOf(device)
-        if (roster && !known.has(jid)) known.set(jid, new Set([...roster].map(Number)))
-      }
-    }
+    const wrong = text && (minds.readersOf(text) ?? []).filter((reader) => !keys.has(idOf(reader)))
+    const faults = [
+      ...(wrong ?? []).map((reader) => `no key for ${reader.name}`),
+      ...(isThief(device) ? [] : minds.wrongKeys(device, written, text !== undefined)),
+    ]
+    wrongs.push(...faults.map((why) => `${device.name}'s ${text?.words ?? kind ?? id} to ${to.split('@')[0]}: ${why}`))
+    if (!text) return
+    text.keys = new Set(keys.keys())
+    text.trustedBy = new Set(family.devices.filter((other) => trusts(other, device)))
+    for (const [other, writers] of ungreeted) if (writers.includes(device)) text.lostFor.add(other)
   }
 
   function watch(device: TestDevice): void {
-    minds.set(device, newMind())
     device.onWritten = (stanza) => {
       const written = readWritten(stanza)
       if (written) judge(device, written)
     }
-  }
-
-  function unsent(text: Text): string[] {
-    const { by, words, id } = text
-    if (text.keys) return []
-    const phase = by.does(({ useTextOutbox }) => useTextOutbox.getState().phase[id]) ?? 'nowhere'
-    if (readersOf(text)) return [`${by.name}'s ${words} should have left, and is ${phase}`]
-    const reasons = GROUPS.includes(text.chat) ? ['reader'] : ['trust', 'reader']
-    return reasons.includes(phase) ? [] : [`${by.name}'s ${words} can't leave, and is ${phase}`]
   }
 
   /** How a device shows what has left. */
@@ -168,7 +81,7 @@ async function begin(): Promise<Life> {
     const shown = family.shown(reader, chat).find((message) => message.id === id)
     const isOpen = shown && !shown.omemoError && shown.body === words
     const what = `${reader.name}: ${by.name}'s ${words} is`
-    const isRefused = mindOf(reader).refused.has(idOf(by))
+    const isRefused = minds.of(reader).refused.has(idOf(by))
     // With an older backup a device forgets that it ever trusted that one, but not that it refused it.
     const counts = isRefused ? trustedBy.has(reader) && knows(reader, by) : trusts(reader, by)
     if (!isOpen) return counts && text.keys.has(idOf(reader)) && !lostFor.has(reader) ? [`${what} closed`] : []
@@ -180,31 +93,22 @@ async function begin(): Promise<Life> {
     return counts === isMarked ? [`${what} ${isMarked ? '' : 'not '}marked as a refused device’s`] : []
   }
 
+  const othersOf = ({ person }: TestDevice) => family.people.filter((other) => other !== person)
   const pickDevice = ({ pick }: Choice, which: (device: TestDevice) => boolean) =>
     pick(family.devices.filter((other) => idOf(other) > 0 && which(other)))
 
   function pickText(device: TestDevice, { pick }: Choice, by: (writer: TestDevice) => boolean) {
     const left = texts.filter((text) => text.keys && !text.isChanged && by(text.by)).slice(-8)
-    const text = pick(left.map((one) => ({ ...one, text: one, toString: () => one.words }))).text
+    const text = pick(left, ({ words }) => words)
     const message = family.shown(device, text.chat).find(({ id }) => id === text.id)
     return { text, message, jid: family.jidOf(device, text.chat) }
   }
 
-  function refuse(device: TestDevice, other: TestDevice): void {
-    mindOf(device).refused.add(idOf(other))
-    mindOf(device).confirmed.delete(idOf(other))
-    device.does(({ refuseDevices }) => refuseDevices(other.person.jid, [idOf(other)]))
-  }
-
   family.devices.forEach(watch)
   await pass(10_000)
-  meet()
+  minds.meet()
   await family.meetInGroups()
-  for (const device of family.devices) {
-    const others = family.people.filter((person) => person !== device.person).map(({ jid }) => jid)
-    for (const chat of GROUPS) mindOf(device).allowed.set(chat, new Set(others))
-  }
-
+  family.devices.forEach((device) => minds.allowAll(device))
   const change = (does: (jid: string, message: ChatMessage, program: Parts) => void): Step => ({
     often: 3,
     does: (device, choice) => {
@@ -265,36 +169,22 @@ async function begin(): Promise<Life> {
     /** Somebody's whole list. What these devices wrote before counts, too. */
     confirms: {
       often: 25,
-      does: async (device, { pick }) => {
-        const { jid } = pick(family.people.map((person) => ({ ...person, toString: () => person.name.split('-')[0]! })))
-        const { known, confirmed, refused, strict } = mindOf(device)
-        const isHis = jid === device.person.jid
-        const rows = await inTime(
-          device.does(async (it) => (isHis ? (await it.listOwnDevices()).others : await it.listContactDevices(jid))),
-        )
-        for (const { deviceId, fingerprint, active } of rows) {
-          const other = ownerOf(deviceId)
-          if (!active || !other || isThief(other) || confirmed.has(deviceId)) continue
-          confirmed.add(deviceId)
-          known.get(jid)?.add(deviceId)
-          refused.delete(deviceId)
-          if (!isHis) strict.add(jid)
+      does: (device, { pick }) => {
+        const person = pick(family.people, nameOf)
+        return minds.confirm(device, person, (other) => {
+          if (isThief(other)) return false
           for (const text of texts) if (text.by === other) text.trustedBy.add(device)
-          device.does(({ setContactDeviceTrust, setDeviceTrust, announce }) => {
-            if (!isHis) return setContactDeviceTrust(jid, deviceId, 'verified', fingerprint)
-            setDeviceTrust(jid, deviceId, 'verified', { expectedFingerprint: fingerprint })
-            announce('tremzor-own-device-verified')
-          })
-        }
+          return true
+        })
       },
     },
     refuses: {
       often: 8,
       may: ({ isOpen, disk }) => isOpen && !disk.local.isFull, // otherwise it holds until the next start, and the user reads so
       does: (device, choice) =>
-        refuse(
+        minds.refuse(
           device,
-          pickDevice(choice, (one) => !isOwn(device, one) && !mindOf(device).refused.has(idOf(one))),
+          pickDevice(choice, (one) => !isOwn(device, one) && !minds.of(device).refused.has(idOf(one))),
         ),
     },
     removes: {
@@ -303,35 +193,22 @@ async function begin(): Promise<Life> {
       does: async (device, choice) => {
         const other = pickDevice(choice, (one) => one !== device && isOwn(device, one))
         const removal = device.does(({ removeOwnDeviceFromList }) => removeOwnDeviceFromList(idOf(other)))
-        const isRemoved = removal.then(
-          () => true,
-          () => false, // on a slow line he reads that it failed
-        )
-        if (await inTime(isRemoved)) refuse(device, other)
+        if (await succeeds(removal)) minds.refuse(device, other)
       },
     },
     allows: {
       often: 8,
-      does: (device, { pick }) => {
-        const [chat, jid] = [pick(GROUPS), family.jidOf(device, pick(family.directChatsOf(device)))]
-        const { allowed } = mindOf(device)
-        allowed.set(chat, new Set(allowed.get(chat)).add(jid))
-        device.does(({ addRoomRecipient }) => addRoomRecipient(device.person.jid, family.jidOf(device, chat), jid))
-      },
+      does: (device, { pick }) => minds.allow(device, pick(GROUPS), pick(othersOf(device), nameOf)),
     },
     'shuts out': {
       often: 3,
-      does: (device, { pick }) => {
-        const [chat, jid] = [pick(GROUPS), family.jidOf(device, pick(family.directChatsOf(device)))]
-        mindOf(device).allowed.get(chat)?.delete(jid)
-        device.does(({ refuseInRoom }) => refuseInRoom(device.person.jid, family.jidOf(device, chat), [jid]))
-      },
+      does: (device, { pick }) => minds.shutOut(device, pick(GROUPS), pick(othersOf(device), nameOf)),
     },
     'is backed up': {
       often: 2,
       does: async (device) => {
-        const file = await inTime(device.does(({ createBackup }) => createBackup(BACKUP_PASSWORD)))
-        backups.set(device, { file, mind: structuredClone(mindOf(device)) })
+        const file = await device.makesBackup()
+        backups.set(device, { file, mind: structuredClone(minds.of(device)) })
       },
     },
     'begins anew with its backup': {
@@ -339,17 +216,17 @@ async function begin(): Promise<Life> {
       may: (device) => device.isReady && backups.has(device),
       does: async (device) => {
         const { file, mind } = backups.get(device)!
-        const { refused } = mindOf(device)
-        await device.close('killed')
+        const { refused } = minds.of(device)
         const confirmed = new Set([...mind.confirmed].filter((id) => !refused.has(id)))
         // What was refused since is still refused. Who may read in groups, the user says anew.
         minds.set(device, { ...structuredClone(mind), confirmed, refused, allowed: new Map() })
         for (const { lostFor } of texts) lostFor.add(device)
         texts = texts.filter(({ by, keys }) => by !== device || keys) // what waited lay there
-        Object.assign(device, { disk: new Disk(), backup: file })
-        await device.open()
-        await pass(20_000)
-        mindOf(device).ungreeted = new Set(family.devices.filter((other) => !trusts(device, other)).map(idOf))
+        await device.beginsAnewWith(file)
+        ungreeted.set(
+          device,
+          family.devices.filter((other) => !trusts(device, other)),
+        )
       },
     },
     'is new': {
@@ -394,15 +271,18 @@ async function begin(): Promise<Life> {
   return {
     family,
     steps: { ...family.troubles, ...steps },
-    look: meet,
+    look: () => minds.meet(),
     gather: () => {
-      for (const device of family.devices)
-        for (const other of family.devices) if (trusts(device, other)) mindOf(device).ungreeted.delete(idOf(other)) // by now it has greeted him
+      for (const [device, writers] of ungreeted)
+        ungreeted.set(
+          device,
+          writers.filter((other) => !trusts(device, other)), // by now the others have been greeted
+        )
       return family.scrollUp()
     },
     faults: () => [
       ...wrongs,
-      ...texts.flatMap(unsent),
+      ...texts.filter(({ keys }) => !keys).flatMap((text) => minds.unsent(text)),
       ...texts.slice(-40).flatMap((text) => family.devices.flatMap((reader) => misread(text, reader))),
     ],
   }

@@ -1,5 +1,5 @@
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { type Platform, TestDevice } from '@/shell/testing/device'
+import { type Platform, TestDevice, type WireMore } from '@/shell/testing/device'
 import type { Step } from '@/shell/testing/life'
 import { inTime, pass, settle, sleepAll } from '@/shell/testing/simulation'
 import { makePeople, type Person } from '@/xmpp/testing/people'
@@ -60,28 +60,39 @@ export class Family {
   }
 
   /** Everybody scrolls up in all his chats: plain pages read them from the archive only then. */
-  async scrollUp(): Promise<void> {
+  async scrollUp(isNeeded = ({ platform }: TestDevice): boolean => platform === 'web'): Promise<void> {
     for (const device of this.devices)
       for (const chat of this.chatsOf(device)) {
         const jid = this.jidOf(device, chat)
         await inTime(device.does(({ ensureChatHistoryLoaded }) => ensureChatHistoryLoaded(jid)))
-        if (device.platform !== 'web') continue
+        if (!isNeeded(device)) continue
         // While something else reads there, he finds nothing, and scrolls again.
         for (let tries = 0; tries < 3; tries++)
           while (await inTime(device.does(({ loadOlderChatHistory }) => loadOlderChatHistory(jid)))) tries = 0
       }
   }
 
+  /** Somebody compares the fingerprints of a friend's devices, or of his own others. */
+  async confirm(
+    device: TestDevice,
+    { jid }: Person,
+    isMeant: (deviceId: number) => boolean = () => true,
+  ): Promise<void> {
+    const isHis = jid === device.person.jid
+    const rows = await inTime(
+      device.does(async (it) => (isHis ? (await it.listOwnDevices()).others : await it.listContactDevices(jid))),
+    )
+    for (const { deviceId, fingerprint, active } of rows)
+      if (active && isMeant(deviceId))
+        device.does(({ setContactDeviceTrust, setDeviceTrust, announce }) => {
+          if (!isHis) return setContactDeviceTrust(jid, deviceId, 'verified', fingerprint)
+          setDeviceTrust(jid, deviceId, 'verified', { expectedFingerprint: fingerprint })
+          announce('tremzor-own-device-verified')
+        })
+  }
   /** Everybody compares all fingerprints. */
   async confirmAll(): Promise<void> {
-    for (const device of this.devices)
-      for (const { jid } of this.people)
-        await inTime(
-          device.does(async ({ listContactDevices, setContactDeviceTrust }) => {
-            for (const { deviceId, fingerprint } of await listContactDevices(jid))
-              setContactDeviceTrust(jid, deviceId, 'verified', fingerprint)
-          }),
-        )
+    for (const device of this.devices) for (const person of this.people) await this.confirm(device, person)
   }
 
   /** Everybody enters all groups, and lets the others read there. */
@@ -158,16 +169,32 @@ export class Family {
     'minutes go by': { often: 5, who: 'all', does: (_, { pick }) => pass(pick([0.3, 1.5, 5]) * 60_000) },
     'hours go by': { often: 4, who: 'all', does: (_, { pick }) => this.sleep(pick([8, 24, 150]) * HOUR) },
   }
+
+  /** Where a program can stop for a while, as phones do it with those in the background. */
+  readonly naps: Record<string, Step> = {
+    'falls asleep': { often: 3, may: ({ isAwake }) => isAwake, does: ({ program }) => program.sleep() },
+    'wakes up': {
+      often: 9,
+      may: ({ isOpen, isAwake }) => isOpen && !isAwake,
+      does: ({ program }) => program.wake(),
+    },
+  }
 }
 
-const nameOf = ({ name }: Person): string => name.split('-')[0]!
+/** "anna": each life has people of its own, with longer names. */
+export const nameOf = ({ name }: Pick<Person, 'name'>): string => name.split('-')[0]!
 
 /** All devices have started, one after the other: `{ anna1: 'desktop', anna2: 'web', boris1: 'phone' }`. */
-export async function moveIn(cast: Record<string, Platform>): Promise<Family> {
+export async function moveIn(
+  cast: Record<string, Platform>,
+  wireMore?: (device: TestDevice) => ReturnType<WireMore>,
+): Promise<Family> {
   const names = new Set(Object.keys(cast).map((name) => name.replace(/\d+$/, '')))
   const family = new Family(await makePeople(...names))
   for (const [name, platform] of Object.entries(cast)) {
-    await family.add(name, platform).open()
+    const device = family.add(name, platform)
+    if (wireMore) device.wireMore = () => wireMore(device)
+    await device.open()
     await pass(3000)
   }
   await settle()

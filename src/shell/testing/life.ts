@@ -13,8 +13,8 @@ import * as wholePrograms from '@/shell/testing/simulation'
 
 /** What the step picks becomes part of its line, and is picked again when the story is told once more. */
 export interface Choice {
-  /** One of them, by its `toString`. Where there is none, the step ends, and never was: pick before you do anything. */
-  pick: <T>(list: readonly T[]) => T
+  /** One of them, which the line calls as `told` says. Where there is none, the step ends, and never was: pick before you do anything. */
+  pick: <T>(list: readonly T[], told?: (item: T) => string | number) => T
   /** A number that nothing else has. */
   number: () => number
 }
@@ -111,11 +111,11 @@ class Teller {
     const words = deed.slice(name.length).split(' ').filter(Boolean)
     const picked: string[] = []
     const choice: Choice = {
-      pick: (list) => {
+      pick: (list, told = String) => {
         const word = words.shift()
-        const item = word === undefined ? this.random.pick(list) : list.find((each) => String(each) === word)
+        const item = word === undefined ? this.random.pick(list) : list.find((each) => String(told(each)) === word)
         if (item === undefined) throw new NothingToDo()
-        picked.push(String(item))
+        picked.push(String(told(item)))
         return item
       },
       number: () => {
@@ -157,7 +157,7 @@ class Teller {
     let found: string[] = []
     for (let waited = 0; waited < PATIENCE_MS; waited += LOOKS_EVERY_MS) {
       look?.()
-      found = faults()
+      found = [...wholePrograms.uncaught, ...faults()]
       if (found.length === 0) return
       await this.world.pass(LOOKS_EVERY_MS)
     }
@@ -220,7 +220,7 @@ async function shorten(found: Lived, again: (story: readonly string[]) => Promis
 }
 
 const env = import.meta.env as Record<string, string | undefined>
-const { FUZZ_SEED, FUZZ_TIMES = '1', LIFE_STEPS = '40', LIFE_ENDS = Infinity, SHORTEN_MINUTES = '3', STORY } = env
+const { FUZZ_SEED, FUZZ_TIMES = '1', LIFE_STEPS = '12', LIFE_ENDS = Infinity, SHORTEN_MINUTES = '3', STORY } = env
 
 /** Lives a short life with the model, always the same one; other and longer ones under `npm run soak -- --life`. */
 export function lives<Of extends Device = TestDevice>(
@@ -234,7 +234,7 @@ export function lives<Of extends Device = TestDevice>(
     if (Date.now() > Number(LIFE_ENDS)) return
     const lived = await live(begin, world, own, STORY?.split(/,\s*/) ?? Number(LIFE_STEPS))
     const again = (story: readonly string[]) => live(begin, world, own, story)
-    const { finding } = lived.finding && !STORY ? await shorten(lived, again) : lived
+    const { finding } = lived.finding && (!STORY || env.SHORTEN) ? await shorten(lived, again) : lived
     // `npm run soak -- --life` collects these lines.
     console.log(`lived: ${JSON.stringify({ seed: own, steps: lived.story.length, finding })}`)
     expect(finding).toBe('')

@@ -1,15 +1,49 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { nextTask } from '@/core/nextTask'
 import { type Disk, newSessionStorage } from '@/shell/testing/disk'
 import type { SimulatedMedia } from '@/shell/testing/media'
+import { clock } from '@/shell/testing/trueTime'
 
 const running = new AsyncLocalStorage<Program>()
 
 /** Whose work is being done at this moment. */
 export const currentProgram = (): Program | undefined => running.getStore()
 
-const newLocks = () => ({
-  request: (name: string, _options: unknown, held: (lock: object) => Promise<void>) => held({ name }),
-})
+clock.ahead = () => currentProgram()?.clockMs ?? 0
+
+/** What the other tabs hear when one changes an item of local storage. */
+function storageEvent(key: string, oldValue: string | null, newValue: string | null): Event {
+  const event = new StorageEvent('storage', { key, oldValue, newValue, storageArea: localStorage })
+  Object.defineProperty(event, 'isTrusted', { value: true })
+  return event
+}
+
+/** A device that knows where it is, and tells whoever watches once it moves. */
+class TestGps {
+  place = { latitude: 55, longitude: 37 }
+  private readonly watchers = new Map<number, (position: object) => void>()
+  private ids = 0
+  private readonly position = () => ({
+    coords: { ...this.place, speed: null, heading: null, accuracy: 10, altitude: null },
+  })
+
+  moveTo(latitude: number): void {
+    this.place = { latitude, longitude: 37 }
+    for (const tell of this.watchers.values()) tell(this.position())
+  }
+  watchPosition(onFix: (position: object) => void): number {
+    const id = ++this.ids
+    this.watchers.set(id, onFix)
+    setTimeout(() => this.watchers.get(id)?.(this.position()), 200)
+    return id
+  }
+  clearWatch(id: number): void {
+    this.watchers.delete(id)
+  }
+  getCurrentPosition(onFix: (position: object) => void): void {
+    setTimeout(() => onFix(this.position()), 200)
+  }
+}
 
 /** One run of the program, from its start until it is closed. What it does then changes nothing any more. */
 export class Program {
@@ -20,10 +54,15 @@ export class Program {
   lagMs = 0
   /** Its window is before its user's eyes. */
   isFront = true
+  /** So far its device's clock is ahead. */
+  clockMs = 0
   /** The next signal of a call comes once more, so many ms later. */
   repeatsAfter = 0
   readonly media = new Set<SimulatedMedia>()
   readonly lines = new Set<{ terminate(): void }>()
+  readonly gps = new TestGps()
+  /** Its object URLs. */
+  readonly copies = new Map<string, Blob>()
   readonly globals: Record<string, object>
   /** Sees each stanza before it leaves. */
   readonly onWritten: (stanza: string) => void
@@ -32,21 +71,42 @@ export class Program {
 
   readonly name: string
 
-  constructor(name: string, disk: Disk, shell: 'win32' | 'android' | undefined, onWritten: (stanza: string) => void) {
+  readonly disk: Disk
+
+  /** What it writes into databases: whatever isn't committed when the page ends never was. */
+  readonly transactions = new Set<IDBTransaction>()
+
+  /** What it told its user in passing. */
+  readonly toasts: string[] = []
+
+  constructor(
+    name: string,
+    disk: Disk,
+    shell: 'win32' | 'android' | undefined,
+    onWritten: (stanza: string) => void,
+    session: object = newSessionStorage(),
+  ) {
     this.name = name
     this.onWritten = onWritten
+    this.disk = disk
+    disk.tabs.add(this)
+    const tellTabs = (key: string, before: string | null, after: string | null) => {
+      for (const tab of disk.tabs)
+        if (tab !== this && tab.isOpen)
+          void nextTask().then(() => tab.does(() => void window.dispatchEvent(storageEvent(key, before, after))))
+    }
     const bridge = shell && { tremzorchat: disk.shell(shell, () => this.isFront) }
     this.globals = {
-      localStorage: disk.local.asPageSeesIt(),
+      localStorage: disk.local.asPageSeesIt(tellTabs),
       indexedDB: disk.databases,
-      sessionStorage: newSessionStorage(),
+      sessionStorage: session,
       window: Object.assign(new EventTarget(), { innerWidth: 400, matchMedia: () => ({ matches: false }) }, bridge),
       document: Object.assign(new EventTarget(), {
         hasFocus: () => this.isFront,
         hidden: false,
         visibilityState: 'visible',
       }),
-      navigator: { locks: newLocks(), onLine: true },
+      navigator: { locks: disk.locks.asPageSeesThem(this), onLine: true, geolocation: this.gps },
     }
   }
 
@@ -82,6 +142,16 @@ export class Program {
       window.dispatchEvent(new Event(isFront ? 'focus' : 'blur'))
       document.dispatchEvent(new Event('visibilitychange'))
     })
+  }
+
+  end(): void {
+    this.isOpen = false
+    for (const transaction of this.transactions)
+      try {
+        transaction.abort()
+      } catch {
+        // it has just ended by itself
+      }
   }
 
   cutLines(): void {

@@ -1,8 +1,10 @@
 import { vi } from 'vitest'
 import { nextTask } from '@/core/nextTask'
-import { testWorker } from '@/crypto/testing/browser'
+import { fileService, pageFetch, SimulatedRequest } from '@/shell/testing/files'
 import { SimulatedMedia } from '@/shell/testing/media'
+import { furnishPages } from '@/shell/testing/pages'
 import { currentProgram, ofCurrentProgram, type Program } from '@/shell/testing/program'
+import { trueNow } from '@/shell/testing/trueTime'
 import { control } from '@/xmpp/testing/people'
 
 /*
@@ -13,6 +15,7 @@ import { control } from '@/xmpp/testing/people'
 /** So long the server keeps the session of somebody whose line is gone. */
 const REMEMBERED_MS = 60_000
 const STEP_MS = 250
+const SUCCEEDS_WITHIN_MS = 180_000
 /** Enough turns for whatever reads or writes a database. */
 const IDLE_TURNS = 40
 
@@ -33,17 +36,17 @@ const inFlight = new Map<string, Line>()
 /** Sessions without a line, by address. */
 const away = new Map<string, { since: number; isBack: () => boolean }>()
 
-/** Whether a message with that id went to the server. */
-export const hasLeft = (id: string): boolean => sentAt.has(id)
+/** When a message with that id went to the server; 0 if it never did. */
+export const leftAt = (id: string): number => sentAt.get(id) ?? 0
 
 /** The server keeps what comes for that session until its device is back, or until it forgets it. */
 export function sessionIsAway(address: string, isBack: () => boolean): void {
-  away.set(address, { since: Date.now(), isBack })
+  away.set(address, { since: trueNow(), isBack })
 }
 
 async function forgetAway(): Promise<void> {
   for (const [address, { since, isBack }] of away) {
-    if (!isBack() && Date.now() - since < REMEMBERED_MS) continue
+    if (!isBack() && trueNow() - since < REMEMBERED_MS) continue
     away.delete(address)
     if (isBack()) continue
     await control('kick', address)
@@ -52,7 +55,7 @@ async function forgetAway(): Promise<void> {
 }
 
 function noteMoment(): void {
-  moments.push({ test: Date.now(), real: realNow() })
+  moments.push({ test: trueNow(), real: realNow() })
 }
 /** A moment earlier, since the server tells whole seconds. */
 function serversTime(iso: string): string {
@@ -66,7 +69,7 @@ const isoSecond = (time: number) => new Date(time - (time % 1000)).toISOString()
 
 function toServer(text: string): string {
   const id = idOf(text)
-  if (id && (!sentAt.has(id) || inFlight.has(id))) sentAt.set(id, Date.now())
+  if (id && (!sentAt.has(id) || inFlight.has(id))) sentAt.set(id, trueNow())
   return text
     .replace(/(<field var="start"><value>)([^<]+)/, (_, before: string, time: string) => before + serversTime(time))
     .replace(/(<history since=")([^"]+)/, (_, before: string, time: string) => before + serversTime(time))
@@ -74,8 +77,8 @@ function toServer(text: string): string {
 
 const fromServer = (text: string) =>
   text
-    .replace(/<utc>[^<]*/, `<utc>${isoSecond(Date.now())}`)
-    .replace(/stamp='[^']*'/g, `stamp='${isoSecond(sentAt.get(idOf(text)) ?? Date.now())}'`)
+    .replace(/<utc>[^<]*/, `<utc>${isoSecond(trueNow())}`)
+    .replace(/stamp='[^']*'/g, `stamp='${isoSecond(sentAt.get(idOf(text)) ?? trueNow())}'`)
 
 async function untilIdle(): Promise<void> {
   for (let turns = 0; turns < IDLE_TURNS; turns = working ? 0 : turns + 1) await nextTask()
@@ -112,6 +115,17 @@ export async function inTime<T>(work: Promise<T>): Promise<T> {
   end.catch(() => {})
   for (let waited = 0; !done && waited < REMEMBERED_MS; waited += STEP_MS) await pass(STEP_MS)
   return end
+}
+
+/** Whether it ends well within some minutes. Where it doesn't, people read why. */
+export async function succeeds(work: Promise<unknown>): Promise<boolean> {
+  let outcome: boolean | undefined
+  work.then(
+    () => (outcome = true),
+    () => (outcome = false),
+  )
+  for (let waited = 0; outcome === undefined && waited < SUCCEEDS_WITHIN_MS; waited += STEP_MS) await pass(STEP_MS)
+  return outcome === true
 }
 
 /** The night, or a week: no program runs. */
@@ -175,7 +189,7 @@ class Line extends RealSocket {
   /** On a slow line later, but never before what came earlier. */
   private tellInTime(tell: () => void): void {
     const { program } = this
-    const now = Date.now()
+    const now = trueNow()
     this.lastAt = Math.max(this.lastAt, now + program.lagMs)
     if (this.lastAt <= now && this.late.length === 0) return program.does(tell)
     this.late.push(tell)
@@ -191,7 +205,7 @@ class Line extends RealSocket {
       program.lines.delete(this)
       super.emit('gone')
     }
-    const text = event === 'message' ? fromServer(String(data[0])) : ''
+    const text = event === 'message' ? fileService.passes(fromServer(String(data[0]))) : ''
     const tell = () => void super.emit(event, ...(text ? [text, false] : data))
     this.tellInTime(tell)
     if (program.repeatsAfter && text.includes("kind='call'")) {
@@ -226,6 +240,14 @@ function countWork(): () => void {
   return () => names.forEach((name) => Reflect.deleteProperty(subtle, name))
 }
 
+/** What no program caught. */
+export const uncaught: string[] = []
+const noteUncaught = (error: unknown) =>
+  void uncaught.push(`nobody caught: ${(error instanceof Error && error.stack) || String(error)}`)
+const { process } = globalThis as unknown as {
+  process: Record<'on' | 'off', (event: string, hear: (error: unknown) => void) => void>
+}
+
 /** What the programs log, which `LOG=info` shows: five of them would hide what the test says. */
 const silencePrograms = () =>
   (['debug', 'info', 'log', 'warn', 'error'] as const).map((name) => {
@@ -242,6 +264,8 @@ export function simulate(): () => void {
   moments = []
   for (const known of [sentAt, inFlight, away]) known.clear()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] })
+  uncaught.length = 0
+  for (const event of ['unhandledRejection', 'uncaughtException']) process.on(event, noteUncaught)
   noteMoment()
   for (const name of ['setTimeout', 'setInterval'] as const) {
     const start = globalThis[name] as (work: () => void, ms?: number) => unknown
@@ -254,15 +278,20 @@ export function simulate(): () => void {
     vi.stubGlobal(name, ofCurrentProgram(name))
   for (const name of ['addEventListener', 'removeEventListener'] as const)
     vi.stubGlobal(name, (...listener: [never, never]) => window[name](...listener))
-  vi.stubGlobal('Worker', testWorker({ asked: [], ignored: [] }))
   vi.stubGlobal('WebSocket', Line)
+  const leavePages = furnishPages()
+  fileService.begin()
+  vi.stubGlobal('XMLHttpRequest', SimulatedRequest)
+  vi.stubGlobal('fetch', pageFetch(fetch))
   const silenced = silencePrograms()
   SimulatedMedia.currentOwner = () => currentProgram()!
   const stopCounting = countWork()
   return () => {
+    for (const event of ['unhandledRejection', 'uncaughtException']) process.off(event, noteUncaught)
     for (const { program } of lines) program.isOpen = false
     for (const line of lines) line.terminate()
     stopCounting()
+    leavePages()
     silenced.forEach((method) => method.mockRestore())
     vi.unstubAllGlobals()
     vi.useRealTimers()

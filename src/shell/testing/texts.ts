@@ -1,0 +1,251 @@
+import type { ChatMessage } from '@/core/session/chatMessage'
+import type { TestDevice } from '@/shell/testing/device'
+import type { Family } from '@/shell/testing/family'
+import type { Choice, Step } from '@/shell/testing/life'
+import { disorder } from '@/shell/testing/order'
+import { pass } from '@/shell/testing/simulation'
+
+/* What people write, change and delete in their chats, and what must therefore be on each device. */
+
+export interface Text {
+  id: string
+  chat: string
+  by: TestDevice
+  at: number
+  /** What it said first, and what it says now. */
+  versions: string[]
+  /** When it was last edited, or deleted for all, and by which devices. */
+  changedAt?: number
+  changedBy: Set<TestDevice>
+  /** How many quiet moments were before it: what came later stands below. */
+  age: number
+  isDeleted?: true
+  /** It was taken back while it was on its way: it may have arrived or not. */
+  isOpen?: true
+  /** Two devices edited it, of which one had no line: either may have the last word. */
+  isContested?: true
+  /** Devices on which it was deleted, and those that may have it or not. */
+  hiddenOn: Set<TestDevice>
+  openOn: Set<TestDevice>
+}
+
+export class Texts {
+  readonly all: Text[] = []
+  private quietMoments = 0
+  /** Chats that were removed on a device: they return with what somebody else writes. */
+  private readonly removed = new Map<TestDevice, Set<string>>()
+  private readonly family: Family
+
+  constructor(family: Family) {
+    this.family = family
+  }
+
+  find = (chat: string, id: string): Text | undefined => this.all.find((text) => text.chat === chat && text.id === id)
+  isOwn = (device: TestDevice, text: Text): boolean => text.by.person === device.person
+  private removedOn(device: TestDevice): Set<string> {
+    const chats = this.removed.get(device) ?? new Set()
+    this.removed.set(device, chats)
+    return chats
+  }
+
+  write = (
+    device: TestDevice,
+    { pick, number }: Choice,
+    replyTo?: ChatMessage,
+    chat = pick(this.family.chatsOf(device)),
+  ): Text => {
+    const words = `Привет №${number()}.`
+    const text: Text = {
+      id: '',
+      chat,
+      by: device,
+      at: Date.now(),
+      versions: [words],
+      changedBy: new Set(),
+      age: this.quietMoments,
+      hiddenOn: new Set(),
+      openOn: new Set(),
+    }
+    this.all.push(text)
+    text.id = this.family.write(device, chat, words, replyTo)
+    this.removedOn(device).delete(chat)
+    for (const [other, chats] of this.removed)
+      if (chats.has(chat) && this.isOwn(other, text)) text.openOn.add(other)
+      else if (other.hasLine && this.family.isIn(other, chat)) chats.delete(chat)
+    return text
+  }
+
+  private change(device: TestDevice, text: Text): void {
+    text.changedAt = Date.now()
+    text.changedBy.add(device)
+  }
+  private edit(device: TestDevice, { number }: Choice, text: Text): void {
+    const words = `${text.versions[0]} Нет, позже ${number()}!`
+    device.does(({ correctMessage }) => correctMessage(this.family.jidOf(device, text.chat), text.id, words))
+    text.versions.push(words)
+    this.change(device, text)
+    if (!this.family.devicesOf(device.person).every(({ isReady }) => isReady)) text.isContested = true
+  }
+
+  /** One of the newest that stand in some chat there. */
+  private pick(
+    device: TestDevice,
+    { pick }: Choice,
+    which: (text: Text, message: ChatMessage) => boolean = (_, { omemoError }) => !omemoError,
+  ) {
+    const chat = pick(this.family.chatsOf(device))
+    const newest = this.family.shown(device, chat).slice(-8)
+    const found = newest.flatMap((message) => {
+      const text = message.retracted ? undefined : this.find(chat, message.id)
+      return text && which(text, message) ? [{ text, message }] : []
+    })
+    const one = pick(found, ({ text }) => /№(\d+)/.exec(text.versions[0]!)![1]!)
+    return { ...one, jid: this.family.jidOf(device, chat) }
+  }
+
+  /** Whoever empties a chat also drops what waits there. */
+  private empty(device: TestDevice, chat: string): void {
+    const shown = this.family.shown(device, chat)
+    const { changes } = device.does(({ useTextOutbox }) => useTextOutbox.getState())
+    for (const text of this.all.filter((one) => one.chat === chat)) {
+      const message = shown.find(({ id }) => id === text.id)
+      if (message) text.hiddenOn.add(device)
+      else text.openOn.add(device)
+      if (message?.receipt === 'sending' || text.id in changes) text.isOpen = true
+    }
+  }
+
+  /** Those that stand there now: a backup holds them. */
+  shownOn = (device: TestDevice): Text[] =>
+    this.family
+      .chatsOf(device)
+      .flatMap((chat) =>
+        this.family.shown(device, chat).flatMap(({ id, retracted }) => (!retracted && this.find(chat, id)) || []),
+      )
+  /** What a backup held stands there again. */
+  takeBack(device: TestDevice, shown: readonly Text[]): void {
+    for (const text of shown) {
+      this.removedOn(device).delete(text.chat)
+      if (!text.hiddenOn.delete(device)) continue
+      text.isContested = true // the file has the words of its day
+      if (text.isDeleted) text.isOpen = true
+    }
+  }
+
+  /** All is there now: what comes later stands below. */
+  closePage(): void {
+    for (const [device, chats] of this.removed)
+      for (const chat of chats) if (this.family.shown(device, chat).length > 0) chats.delete(chat)
+    this.quietMoments++
+  }
+
+  disorderIn(chat: string, counts: (device: TestDevice, text: Text | undefined) => boolean = () => true): string[] {
+    const devices = this.family.devices.filter((device) => this.family.isIn(device, chat))
+    const idsOn = (device: TestDevice) =>
+      this.family.shown(device, chat).flatMap(({ id }) => (counts(device, this.find(chat, id)) ? [id] : []))
+    return disorder(
+      new Map(devices.map((device) => [`${device.name} in ${chat}`, idsOn(device)])),
+      (id) => this.find(chat, id)?.versions[0] ?? id,
+    )
+  }
+
+  /** What doesn't open in a chat of two is asked for again as soon as somebody looks at it. */
+  askAgain(): void {
+    for (const device of this.family.devices.filter(({ isReady }) => isReady))
+      for (const chat of this.family.directChatsOf(device))
+        for (const { id, omemoError, mine } of this.family.shown(device, chat))
+          if (omemoError && !mine)
+            device.does(
+              ({ requestMessageRecovery }) => void requestMessageRecovery(this.family.jidOf(device, chat), id),
+            )
+  }
+
+  readonly steps: Record<string, Step> = {
+    writes: { often: 34, does: this.write },
+    answers: {
+      often: 3,
+      does: (device, choice) => {
+        const { text, message } = this.pick(device, choice)
+        this.write(device, choice, message, text.chat)
+      },
+    },
+    edits: {
+      often: 5,
+      does: (device, choice) => {
+        const { changes } = device.does(({ useTextOutbox }) => useTextOutbox.getState())
+        const isLeaving = ({ id }: Text) => changes[id]?.change.kind === 'retract' // the program refuses to edit it
+        const { text } = this.pick(
+          device,
+          choice,
+          (one, { omemoError }) => !omemoError && this.isOwn(device, one) && !isLeaving(one),
+        )
+        this.edit(device, choice, text)
+      },
+    },
+    'writes and edits it': {
+      often: 2,
+      does: (device, choice) => this.edit(device, choice, this.write(device, choice)),
+    },
+    'deletes for all': {
+      often: 3,
+      does: (device, choice) => {
+        const { text, message, jid } = this.pick(device, choice, (one) => this.isOwn(device, one))
+        text.isDeleted = true
+        this.change(device, text)
+        device.does(({ dropQueuedText, deleteMessagesForMe, retractMessages }) =>
+          dropQueuedText(text.id) === 'queued' ? deleteMessagesForMe(jid, [message]) : retractMessages(jid, [message]),
+        )
+      },
+    },
+    deletes: {
+      often: 2,
+      does: (device, choice) => {
+        const { text, message, jid } = this.pick(device, choice, () => true)
+        if (message.receipt === 'sending') text.isOpen = true
+        text.hiddenOn.add(device)
+        device.does(({ deleteMessagesForMe }) => deleteMessagesForMe(jid, [message]))
+      },
+    },
+    'reacts to': {
+      often: 3,
+      does: (device, choice) => {
+        const { message, jid } = this.pick(device, choice)
+        device.does(({ toggleReaction }) => toggleReaction(jid, message, choice.pick(['👍', '❤️'])))
+      },
+    },
+    clears: {
+      often: 0.8,
+      does: (device, { pick }) => {
+        const chat = pick(this.family.chatsOf(device))
+        this.empty(device, chat)
+        device.does(({ useSession }) => useSession.getState().clearChat(this.family.jidOf(device, chat)))
+      },
+    },
+    'removes the chat': {
+      often: 0.8,
+      does: (device, { pick }) => {
+        const chat = pick(this.family.directChatsOf(device))
+        this.empty(device, chat)
+        device.does(({ useSession }) => useSession.getState().removeChatLocal(this.family.jidOf(device, chat)))
+        this.removedOn(device).add(chat)
+      },
+    },
+    'starts and writes': {
+      often: 2,
+      may: ({ isOpen }) => !isOpen,
+      does: async (device, choice) => {
+        await device.open()
+        this.write(device, choice)
+      },
+    },
+    'writes and is gone': {
+      often: 3,
+      does: async (device, choice) => {
+        this.write(device, choice)
+        await pass(choice.pick([0, 30, 500, 2000]))
+        const how = choice.pick(['closed', 'killed', 'offline'] as const)
+        await (how === 'offline' ? device.loses('network') : device.close(how))
+      },
+    },
+  }
+}
