@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { AssistantLauncher } from '@/assistant/robot/AssistantLauncher'
 import { useGuestMode } from '@/core/account/guestMode'
 import { useChatScreen } from '@/chat/chatScreenStore'
@@ -24,21 +24,26 @@ export function WindowChrome() {
   const platform = detectPlatform()
   const inside = useIsInside()
   const mobile = useMobileShell()
-  if (platform === 'desktop') return <TitleBar label="Окно" controls={<WindowButtons />} />
-  return !mobile && inside && <TitleBar label="Панель приложения" />
+  if (platform === 'desktop')
+    return (
+      <>
+        <TitleBar label="Окно" />
+        <WindowButtons />
+      </>
+    )
+  return !mobile && inside && <TitleBar browser label="Панель приложения" />
 }
 
-function TitleBar({ label, controls }: { label: string; controls?: ReactNode }) {
+function TitleBar({ label, browser }: { label: string; browser?: boolean }) {
   const inside = useIsInside()
   const railHidden = useShell((shell) => shell.railHidden)
   return (
-    <header className={`window-bar${controls ? '' : ' browser'}`} aria-label={label}>
+    <header className={`window-bar${browser ? ' browser' : ''}`} aria-label={label}>
       <SpaceLabel />
       <div id="desktop-navigation-slot" ref={setNavigationSlot} hidden={railHidden} />
       <div className="window-gap" />
       <AssistantLauncher variant="chrome" />
       {inside && <LayoutToggles railHidden={railHidden} />}
-      {controls}
     </header>
   )
 }
@@ -110,7 +115,7 @@ function WindowButtons() {
   )
   const bridge = platformBridge()
   return (
-    // Like the system's own, they leave the focus where the user types.
+    // Beside the bar: what covers the page covers that, too. Like the system's own, they leave the focus where it is.
     <div className="window-buttons" {...{ [STAYS_USABLE]: '' }} onMouseDown={(event) => event.preventDefault()}>
       {button('В трей', 'M1 6.5h10', () => bridge?.windowMinimize?.())}
       {maximized
