@@ -146,6 +146,43 @@ test('a chat opens at its first unread message, and goes on from there', async (
   await expect(list(page).getByText('ещё 30', { exact: true })).toBeInViewport()
 })
 
+test('a chat that is opened before the archive has told what came goes to where that begins', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const page = await boris.opens({ viewport: { width: 390, height: 844 } })
+  let waiting: (() => void)[] | undefined
+  await page.routeWebSocket(/xmpp-websocket/, (line) => {
+    const server = line.connectToServer()
+    server.onMessage((stanza) => {
+      if (waiting?.length || (waiting && String(stanza).includes('urn:xmpp:mam:2')))
+        waiting.push(() => line.send(stanza))
+      else line.send(stanza)
+    })
+  })
+  await page.reload()
+  await signIn(page, boris)
+  const there = await anna.connects()
+  await write(there, boris.jid, ['До завтра'])
+  const row = page.getByRole('button', { name: anna.name })
+  await row.click()
+  await expect(list(page).getByText('До завтра')).toBeInViewport()
+  await untilRemembered(page)
+  const address = page.url()
+  await page.goto('about:blank')
+  const texts = Array.from({ length: 39 }, (_, n) => `Утро ${n + 1}`)
+  await write(there, boris.jid, texts)
+
+  waiting = []
+  await page.goto(address)
+  await row.click()
+  await expect(list(page)).toBeVisible()
+  await expect.poll(() => waiting?.length).toBeGreaterThan(0)
+  for (const send of waiting.splice(0)) send()
+  waiting = undefined
+  await expect(page.locator('.msgs-unread + .msg')).toContainText('Утро 1')
+  await expect(list(page).getByText('Непрочитанные')).toBeInViewport()
+  await expect(list(page).getByText('До завтра')).toBeVisible()
+})
+
 test('a quote leads to its message however far up that is, and a button leads back', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
   const page = await anna.opens({ viewport: { width: 1200, height: 700 } })

@@ -5,6 +5,7 @@ import { MessageList } from '@/chat/messages/MessageList'
 import { rememberUnreadAnchor } from '@/chat/text/unreadAnchors'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { toastRoot } from '@/core/notify/toast'
+import { makeId } from '@/core/ids'
 import { conversationKey } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
@@ -66,42 +67,6 @@ function touch(type: string, x: number, y: number): void {
   Object.assign(event, { touches: type === 'touchend' ? [] : [{ clientX: x, clientY: y }] })
   send(row('первое'), event)
 }
-
-describe('a chat that is opened before the archive has told what came', () => {
-  const chat = conversationKey(me, peer)
-  /** The archive brings texts, as the catch-up stores them. */
-  function bring(all: ChatMessage[], unread: number) {
-    act(() => {
-      const { contacts } = useSession.getState()
-      const more = contacts.map((contact) => (contact.jid === peer ? { ...contact, unread } : contact))
-      useSession.setState({ contacts: more, messages: { [chat]: all } })
-    })
-  }
-  const Chat = () => (
-    <MessageList messages={useSession(({ messages }) => messages[chat])!} peerJid={peer} peerName="Анна" />
-  )
-  const afterLine = () => document.querySelector('.msgs-unread')?.nextElementSibling?.textContent
-  const archived = (id: string, ts: number) => message(id, { ts, fromArchive: true })
-
-  it('shows where the unread begin, however late they come, until the user scrolls', () => {
-    unmount()
-    useSession.setState({ messages: { [chat]: messages } })
-    unmount = mount(<Chat />)
-    expect(afterLine()).toBeUndefined()
-    const first = [...messages, archived('третье', 4), archived('четвёртое', 5)]
-    bring(first, 2)
-    expect(afterLine()).toContain('третье')
-    bring(first, 0) // the user looks at it
-    const more = [...first, archived('пятое', 6)]
-    bring(more, 1)
-    expect(afterLine()).toContain('третье')
-
-    send(row('третье'), new Event('wheel', { bubbles: true }))
-    bring(more, 0)
-    bring([...more, archived('шестое', 7)], 1)
-    expect(afterLine()).toContain('третье')
-  })
-})
 
 describe('a message', () => {
   it('quotes under the name of whoever wrote the words, not of whom the answer names', () => {
@@ -332,19 +297,24 @@ it('stays at the end when a picture there shrinks and grows before the browser t
 it('moves the line above the unread up when the archive brings the rest of them', () => {
   unmount()
   rememberUnreadAnchor(peer, 3)
+  const archived = (id: string, fields: Partial<ChatMessage>) => message(id, { ...fields, fromArchive: true })
   let prepend = (_older: ChatMessage[]) => {}
   function Chat() {
-    const [all, setAll] = useState([message('четыре', { ts: 4 })])
+    const [all, setAll] = useState([archived('четыре', { ts: 4 })])
     prepend = (older) => setAll([...older, ...all])
     return <MessageList messages={all} peerJid={peer} peerName="Анна" />
   }
   unmount = mount(<Chat />)
   const firstBelow = () => document.querySelector<HTMLElement>('.msgs-unread + .msg')?.dataset.msgId
   expect(firstBelow()).toBe('четыре')
-  act(() => prepend([message('три', { ts: 3 })]))
+  act(() => prepend([archived('три', { ts: 3 })]))
   expect(firstBelow()).toBe('три')
   act(() =>
-    prepend([message('прочитано', { ts: 0 }), message('два', { ts: 1 }), message('своё', { ts: 2, mine: true })]),
+    prepend([
+      archived('прочитано', { ts: 0 }),
+      archived('два', { ts: 1 }),
+      archived(makeId('m'), { ts: 2, mine: true }),
+    ]),
   )
   expect(firstBelow()).toBe('два')
 })

@@ -17,21 +17,3 @@ export const isFollowUp = (message: ChatMessage, previous: ChatMessage | undefin
   senderOf(message) === senderOf(previous) &&
   (message.mine || writerOf(message) === writerOf(previous)) && // a nick passes from one to another
   !startsNewDay(message, previous)
-
-/**
- * The first of so many unread messages; the oldest received one, and how many are missing, when fewer are there.
- * Those that were taken back aren't counted.
- */
-export function firstUnread(
-  messages: readonly ChatMessage[],
-  unread: number,
-): { first: ChatMessage | undefined; missing: number } {
-  let first: ChatMessage | undefined
-  let missing = unread
-  for (let i = messages.length - 1; i >= 0 && missing > 0; i--)
-    if (!messages[i]!.mine && !messages[i]!.retracted) {
-      first = messages[i]
-      missing -= 1
-    }
-  return { first, missing }
-}

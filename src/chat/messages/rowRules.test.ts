@@ -1,6 +1,6 @@
 import { describe, expect, it, test } from 'vitest'
 import { deliveryState } from '@/chat/messages/deliveryState'
-import { firstUnread, isFollowUp } from '@/chat/messages/listModel'
+import { isFollowUp } from '@/chat/messages/listModel'
 import { encryptionLabel, isUnproven, showsOpenLock } from '@/chat/messages/messageEncryption'
 import { reactionPickerBox } from '@/chat/messages/ReactionPicker'
 import { quotedText, replyAuthorLabel } from '@/chat/messages/replyAuthor'
@@ -65,14 +65,6 @@ describe('a follow-up', () => {
     const midnight = new Date(2026, 4, 10).getTime()
     expect(isFollowUp(message({ ts: midnight }), message({ ts: midnight - 1 }))).toBe(false)
   })
-})
-
-test('the first unread message counts received ones only, and is the oldest when fewer are there', () => {
-  const list = ['a', 'b', 'own', 'gone', 'c'].map((id) =>
-    message({ id, mine: id === 'own', ...(id === 'gone' && { retracted: true }) }),
-  )
-  expect([1, 2, 3, 9].map((unread) => firstUnread(list, unread).first?.id)).toEqual(['c', 'b', 'a', 'a'])
-  expect(firstUnread([list[2]!], 2)).toEqual({ first: undefined, missing: 2 })
 })
 
 test.each([

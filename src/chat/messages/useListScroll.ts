@@ -1,19 +1,18 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { firstUnread } from '@/chat/messages/listModel'
 import { jumpToMessage } from '@/chat/messages/messageElements'
 import { useDrawnRows } from '@/chat/messages/useDrawnRows'
 import { SCROLL_TO_BOTTOM } from '@/chat/text/chatEvents'
 import { createViewAnchor, type ViewAnchor } from '@/chat/messages/viewAnchor'
 import { takeUnreadAnchor } from '@/chat/text/unreadAnchors'
-import { bareJid, conversationKey } from '@/core/jid'
+import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import type { ChatMessage, MediaKind } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
 import { messageIdentity, senderOf } from '@/core/session/messageOrder'
 import { findQuoted } from '@/core/session/sameMessage'
-import type { SessionFields } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
+import { missedTexts, noteVisit } from '@/core/session/unread'
 import { loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
 
 /** A message to go to. The request's number changes each time the user asks for it. */
@@ -43,8 +42,6 @@ const ROWS_KEPT = 200
 const GAP_PX = 8
 /** For more unread than that, the chat isn't loaded page by page while the user begins to read. */
 const MOST_UNREAD_ABOVE = 200
-/** By then the archive has told what was missed, over a slow line too. What comes later finds a chat that was read. */
-const CATCH_UP_MS = 60_000
 /** A list that became shorter scrolls too, but not this far. */
 const FAR_PX = 8
 /** Whoever sends a file is taken to the end at once. When its upload ends he may read elsewhere. */
@@ -74,20 +71,24 @@ const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement) =
 /** Which rows of one chat are drawn, and where the view stands among them. */
 export function useListScroll({ peer, messages, searching, target }: ScrollOptions) {
   const { first, end, drawOlder, drawNewer, drawNewest, drawFrom, drawAround } = useDrawnRows(messages)
-  const [unreadKey, setUnreadKey] = useState<string>()
+  /** How many texts were known to be unread when the user came. */
+  const [unread] = useState(() => {
+    const count = takeUnreadAnchor(peer)
+    // Whatever is known has been read, or isn't what he came for. The archive may tell of more.
+    if (target || count === 0) noteVisit(useSession.getState().jid ?? '', peer)
+    return count
+  })
+  const missed = useMemo(() => missedTexts(peer, messages), [peer, messages])
+  const unreadKey = missed.texts[0] && messageIdentity(missed.texts[0])
   const [away, setAway] = useState(false)
   const [pages, setPages] = useState(0)
   const area = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
   /** Whether new content keeps the view at the end; not known before the first layout. */
   const sticks = useRef<boolean>(undefined)
-  const unread = useRef(0)
-  /** All that were unread: what the archive still brings is counted until the user scrolls or writes. */
-  const allUnread = useRef<number>(undefined)
-  const [late, setLate] = useState(0)
-  /** How many of the unread lie above their line, in pages that haven't come yet. */
-  const unreadAbove = useRef(0)
-  /** The first unread message, until the user's hand or a jump: the pictures around it still grow. */
+  /** What he had missed, as far as it was here when the view last went by it. */
+  const known = useRef<readonly string[]>([])
+  /** The first text that he hasn't seen, until his hand or a jump: the pictures around it still grow. */
   const held = useRef<string>(undefined)
   const handled = useRef<SearchTarget>(null)
   const anchor = useRef<ViewAnchor>(undefined)
@@ -115,7 +116,6 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
 
   const toBottom = () => {
     held.current = undefined
-    if (!sticks.current) allUnread.current = undefined
     sticks.current = true
     setAway(false)
     if (end < messages.length) drawNewest() // and then again
@@ -146,32 +146,25 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const showTarget = (wanted: SearchTarget) => {
     held.current = undefined
     sticks.current = false
-    unread.current = 0
     const message = messages.find((each) => messageIdentity(each) === wanted.messageKey)
     if (message && place(message)) handled.current = wanted
   }
 
-  const showUnread = () => {
-    const { first: message, missing } = firstUnread(messages, unread.current)
-    if (!message) return
-    const key = messageIdentity(message)
-    if (unreadKey !== key) return setUnreadKey(key) // the line first: it comes into view with its row
-    if (!place(message)) return
-    unread.current = 0
-    unreadAbove.current = missing <= MOST_UNREAD_ABOVE ? missing : 0
-    held.current = key
-    sticks.current = false
-  }
-
-  /** More of the unread came from the archive. */
-  const raiseUnreadLine = () => {
-    const line = messages.findIndex((each) => messageIdentity(each) === unreadKey)
-    const { first: message, missing } = firstUnread(messages.slice(0, Math.max(0, line)), unreadAbove.current)
-    if (!message) return
-    unreadAbove.current = missing
-    const key = messageIdentity(message)
-    if (held.current) held.current = key
-    setUnreadKey(key)
+  /**
+   * The archive may bring what was missed long after the chat was opened, and in any order. Whoever is at the end, or at
+   * the line, goes to the first text that he hasn't seen. Whoever reads elsewhere stays there.
+   */
+  const followMissed = () => {
+    const keys = missed.texts.map(messageIdentity)
+    const came = keys.length > known.current.length && keys.find((key, n) => key !== known.current[n])
+    if (held.current && held.current === known.current[0]) {
+      held.current = unreadKey
+      sticks.current = !unreadKey // it was read elsewhere, or taken back
+    } else if (came && sticks.current) {
+      held.current = came
+      sticks.current = false
+    }
+    known.current = keys
   }
 
   /** Whether the end was in view before the newest message came, though the view doesn't stick to it. */
@@ -186,10 +179,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const settle = useEffectEvent(() => {
     if (sticks.current === undefined) {
       anchor.current = createViewAnchor(area.current!, content.current!)
-      const count = takeUnreadAnchor(peer) // answers only once, and an effect may run twice
-      unread.current = target ? 0 : count
-      allUnread.current = target ? undefined : count
-      sticks.current = !target && count <= 0
+      sticks.current = !target
     }
     const last = messages.at(-1)
     const newest = last && messageIdentity(last)
@@ -197,16 +187,16 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const grew = seen.current !== undefined && messages.length > seen.current.count && newest !== seen.current.newest
     seen.current = { count: messages.length, newest }
 
+    if (!searching) followMissed()
     if (!sticks.current) keepView()
-    if (unreadAbove.current > 0) raiseUnreadLine()
     if (!target) handled.current = null
     else if (handled.current?.messageKey !== target.messageKey || handled.current.requestId !== target.requestId)
       return showTarget(target)
     if (searching || (target && !sticks.current)) return
-    if (unread.current > 0) showUnread()
-    else if (sticks.current || (grew && (writtenNow(last) || sawEnd()))) toBottom()
+    const isNews = grew && last !== missed.texts.at(-1)
+    if (sticks.current || (isNews && (writtenNow(last) || sawEnd()))) toBottom()
   })
-  useLayoutEffect(() => settle(), [messages, first, end, unreadKey, searching, target, late])
+  useLayoutEffect(() => settle(), [messages, first, end, searching, target])
 
   const loadOlder = async () => {
     const { contacts, mamLoading } = useSession.getState()
@@ -226,7 +216,8 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   // A page without a history of its own opens the chat with its newest messages only.
   const loaded = useSession(({ contacts }) => findContact(contacts, peer)?.mamLoaded)
   const loadUnread = useEffectEvent(() => {
-    if (unreadAbove.current > 0 && held.current) void loadOlder()
+    const lacking = missed.isWhole ? 0 : unread - missed.texts.length
+    if (lacking > 0 && lacking <= MOST_UNREAD_ABOVE && held.current) void loadOlder()
   })
   useEffect(() => loadUnread(), [loaded, unreadKey, pages])
   // Most of what a page holds may be receipts: its few messages don't fill the view, and no scroll asks for more. Where
@@ -234,21 +225,6 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   useEffect(() => {
     if (loaded) loadAtTop()
   }, [loaded, first])
-
-  // Whoever opens a chat right after the start sees it before the archive has told what came meanwhile.
-  useEffect(() => {
-    const openedAt = Date.now()
-    const unreadIn = ({ contacts }: SessionFields) => findContact(contacts, peer)?.unread ?? 0
-    return useSession.subscribe((now, before) => {
-      if (allUnread.current === undefined || now.contacts === before.contacts) return
-      if (Date.now() - openedAt > CATCH_UP_MS) return
-      const more = unreadIn(now) - unreadIn(before)
-      const newest = now.messages[conversationKey(now.jid ?? '', peer)]?.at(-1)
-      if (more <= 0 || !newest?.fromArchive) return
-      unread.current = allUnread.current += more
-      setLate(allUnread.current)
-    })
-  }, [peer])
 
   /** Draws more rows before the view gets to them. */
   const drawAhead = useEffectEvent(() => {
@@ -334,7 +310,6 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const onRequest = () => goToEnd()
     const letGo = () => {
       held.current = undefined
-      allUnread.current = undefined
     }
     for (const hand of HANDS) element.addEventListener(hand, letGo, { passive: true })
     element.addEventListener('load', onPicture, true)

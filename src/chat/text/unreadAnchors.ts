@@ -1,10 +1,13 @@
 import { perAccount } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
+import { useSession } from '@/core/session/sessionStore'
+import { noteVisit } from '@/core/session/unread'
 
 const anchors = perAccount(() => new Map<string, number>())
 
 /** Keeps how many messages of a chat were unread just before it is opened, which marks them read. */
 export function rememberUnreadAnchor(jid: string, count: number): void {
+  noteVisit(useSession.getState().jid ?? '', jid)
   if (count > 0) anchors().set(bareJid(jid), count)
 }
 

@@ -5,6 +5,7 @@ import { isOurTextId } from '@/core/ids'
 import { bareJid, conversationKey, peerOfKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
+import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Contact } from '@/core/session/contact'
 import { changeContact, findContact, patchContact, placeContact } from '@/core/session/contactList'
@@ -69,14 +70,27 @@ function textNamed(list: readonly ChatMessage[], wanted = '', wantedTs = 0): Cha
   return called
 }
 
+/** Tells of a text whether it is the last one that was read. All after that one aren't. */
+function isLastRead(
+  list: readonly ChatMessage[],
+  { readUpToId, readUpToTs = 0 }: ChatPrefEntry,
+): (message: ChatMessage) => boolean {
+  const read = textNamed(list, readUpToId, readUpToTs)
+  return (message) =>
+    isTheirs(message) ? (read ? message === read : message.ts <= readUpToTs) : isAnswerElsewhere(message)
+}
+
 /** Whether the chat's number speaks of texts that this page doesn't have. */
 export const isNumberKept = (peer: string): boolean => Boolean(kept().byPeer.get(peer)?.unread)
 
+/** Up to here nothing is news where nobody has read yet. */
+const newsBegin = (account: string, { since = 0, lastTs = 0 }: ChatPrefEntry): number =>
+  Math.max(prefs().get(account).since ?? 0, since, lastTs)
+
 /** The mark of a chat in which nobody has read yet. */
 function beginReading(account: string, { jid: peer, mamComplete }: Contact, list: readonly ChatMessage[]): void {
-  const { since = 0, lastTs = 0, unread } = prefs().get(peer)
-  if (!unread)
-    return prefs().setReadState(peer, { readUpToTs: Math.max(prefs().get(account).since ?? 0, since, lastTs) })
+  const { lastTs, unread } = prefs().get(peer)
+  if (!unread) return prefs().setReadState(peer, { readUpToTs: newsBegin(account, prefs().get(peer)) })
   // Earlier versions kept nothing but the number then.
   if (!kept().isAllHere && !mamComplete) return
   const known = list.filter((message) => isTheirs(message) && !message.retracted && message.ts <= (lastTs || Infinity))
@@ -87,12 +101,10 @@ function countUnread(
   { jid: peer, mamComplete }: Contact,
   list: readonly ChatMessage[],
 ): Pick<ChatPrefEntry, 'unread' | 'unreadToId'> {
-  const { readUpToId, readUpToTs } = prefs().get(peer)
+  const mark = prefs().get(peer)
   const before = keptOf(peer)
-  const read = textNamed(list, readUpToId, readUpToTs)
+  const isRead = isLastRead(list, mark)
   const counted = textNamed(list, before.unread ? before.unreadToId : '', before.lastTs)
-  const isRead = (message: ChatMessage) =>
-    isTheirs(message) ? (read ? message === read : message.ts <= (readUpToTs ?? 0)) : isAnswerElsewhere(message)
   const isCounted = (message: ChatMessage) => (counted ? message === counted : message.ts <= (before.lastTs ?? 0))
 
   let unread = 0
@@ -112,7 +124,7 @@ function countUnread(
   }
   const more = later ?? unread
   return {
-    unread: more + (readUpToTs === undefined ? before.unread : Math.max(before.unread, unread - more)),
+    unread: more + (mark.readUpToTs === undefined ? before.unread : Math.max(before.unread, unread - more)),
     unreadToId: more > 0 || counted ? unreadToId : before.unreadToId,
   }
 }
@@ -211,6 +223,34 @@ export function keepMark(
   return before && [nameOf(read), nameOf(before)]
 }
 
+/** How far each chat was read when its user came to it, and when that was. */
+const visits = perAccount(() => new Map<string, ChatPrefEntry & { cameAt: number }>())
+
+/** The user comes to the chat, which will be marked as read. */
+export function noteVisit(account: string, peer: string): void {
+  const entry = prefs().get(peer)
+  visits().set(bareJid(peer), {
+    ...entry,
+    readUpToTs: entry.readUpToTs ?? newsBegin(bareJid(account), entry),
+    cameAt: Date.now(),
+  })
+}
+
+/**
+ * What the user had missed when he came to the chat, also what the archive tells only now. `isWhole` when the last text
+ * that he had read is here too.
+ */
+export function missedTexts(peer: string, list: readonly ChatMessage[]): { texts: ChatMessage[]; isWhole: boolean } {
+  const visit = visits().get(bareJid(peer))
+  if (!visit) return { texts: [], isWhole: true }
+  const isRead = isLastRead(list, visit)
+  const cameAt = serverNow() - (Date.now() - visit.cameAt)
+  const readAt = list.findLastIndex(isRead)
+  const isMissed = ({ mine, retracted, fromArchive, ts }: ChatMessage) =>
+    !mine && !retracted && ts <= (fromArchive ? cameAt : (visit.lastTs ?? 0))
+  return { texts: list.slice(readAt + 1).filter(isMissed), isWhole: readAt >= 0 }
+}
+
 /** The user has read so far on another device. False when it isn't known which text that is. */
 export function readTo(set: SetSession, get: GetSession, peer: string, id: string): boolean {
   const { jid, messages } = get()
@@ -231,7 +271,10 @@ export function readTo(set: SetSession, get: GetSession, peer: string, id: strin
   if (isOlder)
     log.debug('msg', 'MDS-отметка старее локальной – игнорируем', { peer, markTs: last.ts, prevTs: readUpToTs })
   else if (last && last !== read) {
-    prefs().setReadState(peer, { readUpToId: nameOf(last), readUpToTs: last.ts })
+    const mark = { readUpToId: nameOf(last), readUpToTs: last.ts }
+    const visit = visits().get(peer)
+    if (visit) visits().set(peer, { ...visit, ...mark })
+    prefs().setReadState(peer, mark)
     follow(set, get, peer)
   }
   return Boolean(meant)

@@ -1,0 +1,83 @@
+import { act } from 'react'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { MessageList } from '@/chat/messages/MessageList'
+import { openChat } from '@/chat/openChat'
+import { resetAccountState } from '@/xmpp/session/accountReset'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { makeId } from '@/core/ids'
+import { conversationKey } from '@/core/jid'
+import { contactOf } from '@/core/session/contactOf'
+import { useSession } from '@/core/session/sessionStore'
+import { mount } from '@/look/testing/mount'
+import { markReadWhileLooking } from '@/shell/duties/readMarking'
+import { useShell } from '@/shell/main/shellStore'
+import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
+import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
+import { fakeArchive, type FakeArchive } from '@/xmpp/testing/archive'
+
+const [anna, boris, vera] = ['anna@a.test', 'boris@a.test', 'vera@a.test']
+let archive: FakeArchive
+let unmount = () => {}
+
+beforeAll(markReadWhileLooking)
+beforeEach(() => {
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  archive = fakeArchive()
+  setXmpp(archive.client)
+  setLocalJid(`${anna}/1`)
+  useSession.getState().setOnline(`${anna}/1`)
+  useSession.getState().setContacts([
+    { jid: boris, name: 'Борис', mamLoaded: true },
+    { jid: vera, name: 'Вера', mamLoaded: true },
+  ])
+  useShell.setState({ screen: 'chats' })
+})
+afterEach(() => {
+  unmount()
+  vi.restoreAllMocks()
+  setXmpp(null)
+  useSession.getState().reset()
+  resetAccountState()
+  useChatPrefs.setState(useChatPrefs.getInitialState())
+  localStorage.clear()
+})
+
+const text = (id: string) => xml('message', { type: 'chat', from: `${boris}/1`, to: anna, id }, xml('body', {}, id))
+const say = (from: number, to: number) => {
+  for (let n = from; n <= to; n++) archive.messages.push(text(`m${n}`))
+}
+
+function Chat({ peer }: { peer: string }) {
+  const messages = useSession((session) => session.messages[conversationKey(anna, peer)])
+  return <MessageList messages={messages ?? []} peerJid={peer} peerName={peer} />
+}
+function comeTo(peer: string): void {
+  unmount()
+  act(() => void openChat(peer))
+  unmount = mount(<Chat peer={peer} />)
+}
+const firstUnread = () => document.querySelector<HTMLElement>('.msgs-unread + .msg')?.dataset.msgId
+
+const own = () => ({ id: makeId('m'), from: anna, to: boris, body: 'own', mine: true, ts: Date.now() })
+
+test.each<[string, () => unknown]>([
+  ['nothing else happens', () => {}],
+  ['a text comes', () => handleChatMessage(text('live'))],
+  ['the user writes', () => useSession.getState().addMessage(own())],
+  ['the user looks into another chat', () => [vera, boris].forEach(comeTo)],
+])(
+  'whoever opens a chat before the archive tells what came sees where that begins, also when %s',
+  async (_, happens) => {
+    say(1, 3)
+    await act(catchUpArchive)
+    ;[boris, vera, boris].forEach(comeTo)
+    expect(firstUnread()).toBeUndefined()
+    say(4, 70)
+    await act(async () => happens())
+    await act(catchUpArchive)
+    expect(firstUnread()).toBe('m4')
+    expect(contactOf(boris)?.unread).toBe(0)
+  },
+)
