@@ -4,6 +4,7 @@ import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -49,20 +50,23 @@ export function collectMamResult(message: Element): boolean {
 
 export interface ArchiveOwner {
   readonly current: boolean
-  /** Throws "MamQueryCancelled" once the results belong to an earlier account or connection. */
+  /** Throws "MamQueryCancelled" once the results belong to an earlier account or connection, or to a group that was left. */
   check(): void
 }
 
-export function captureArchiveQuery(): ArchiveOwner {
+/** `room`: the group whose texts are read. They would bring it back after the user has deleted it. */
+export function captureArchiveQuery(room = ''): ArchiveOwner {
   const { sameConnection } = captureSession()
+  const wasListed = contactOf(room) !== undefined
   const replaced = recovery.keysReplaced()
   return {
     get current() {
-      return sameConnection() && recovery.keysReplaced() === replaced
+      const isDeleted = wasListed && !contactOf(room)
+      return sameConnection() && recovery.keysReplaced() === replaced && !isDeleted
     },
     check() {
       if (this.current) return
-      const error = new Error('Archive query belongs to an earlier account or connection')
+      const error = new Error('Archive query belongs to an earlier account or connection, or to a deleted group')
       error.name = 'MamQueryCancelled'
       throw error
     },

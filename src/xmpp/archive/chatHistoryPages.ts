@@ -256,7 +256,7 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
   if (!client || !account) throw new Error('Not connected')
   const chat = bareJid(jid)
   const group = isRoomJid(chat) // at the start the bookmarks aren't here yet
-  const owner = captureArchiveQuery()
+  const owner = captureArchiveQuery(group ? chat : undefined)
   chatHistoryQueries.set(chat, owner)
   useSession.getState().setMamLoading(chat, true)
   log.info('mam', 'query start', { peer: chat, max, beforeId })
@@ -311,7 +311,7 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
     if (owner.current) {
       log.error('mam', 'query failed', { peer: chat, error })
       if (access === 'all' && !keepCursor) useSession.getState().setMamMeta(chat, { mamLoaded: true })
-    } else log.info('mam', 'history query cancelled after account or connection change')
+    } else log.info('mam', 'history query cancelled', { peer: chat })
     throw error
   } finally {
     // Also when its connection is gone: otherwise the chat would show that it is loading for ever, and never ask for

@@ -93,6 +93,18 @@ test('a lively evening missed is read whole, also when the line breaks while it 
   expect(gaps()).toEqual([])
 })
 
+test.each([
+  ['its archive tells what was missed', () => readMissedRoomMessages(room)],
+  ['a text is being opened', () => hear(1, 1)],
+])('a group that is deleted while %s stays away', async (_when, come) => {
+  plug(encryption.isReady, () => true)
+  say(1, 50)
+  const coming = come()
+  useSession.getState().removeChatLocal(room)
+  await coming
+  expect([useSession.getState().contacts, count()]).toEqual([[], 0])
+})
+
 test('a long gap is closed also over a line that breaks after every second page', async () => {
   plug(encryption.isReady, () => true)
   say(1, 5)

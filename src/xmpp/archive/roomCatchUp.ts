@@ -14,6 +14,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIds } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { assignedId, findReplayed, isAssigned } from '@/core/session/sameMessage'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { setFields } from '@/core/setFields'
 import { readItem, writeItem } from '@/core/storedItem'
@@ -257,6 +258,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
       state.interrupted = { ...run }
       if (next === 'older') continue
       isKept ||= !(await hasLost(client, room, known!.archiveId))
+      if (!contactOf(room)) return // the user has deleted it
       next = isKept ? 'older' : 'lost'
     }
   } catch (error) {

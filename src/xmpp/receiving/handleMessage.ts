@@ -180,9 +180,7 @@ async function takeText(stanza: Element, parsed: ParsedMessage, peer: string, ar
   const inserted = session().addMessage(msg)
   if (inserted) noteThere(peer, messageIds(msg))
   if (group) noteRoomMessageKept(stanza, place)
-  // A known name or kind stays: a message doesn't tell it any better.
-  const known = contactOf(peer)
-  ensureContact(peer, group && !known?.kind ? { kind: 'group' } : undefined)
+  ensureContact(peer)
   await answerAndNotify(msg, parsed, peer, inserted, isHistory)
   applyPendingMdsOf(peer) // another device may have read the message before it arrived here
 }
@@ -223,8 +221,8 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
     ...(isRepeated ? { archiveTs: arrival.at } : { arrivedAt: arrival.at }),
   })
   noteOpened?.()
-  if (!sameAccount()) {
-    log.info('msg', 'receive cancelled after account change')
+  if (!sameAccount() || (group && !contactOf(sender))) {
+    log.info('msg', 'receive cancelled after account change, or in a group that was left')
     return
   }
   if (parsed.kind !== 'text' && parsed.kind !== 'action') {
