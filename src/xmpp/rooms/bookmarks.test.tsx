@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -14,6 +16,8 @@ const absence = () => useSession.getState().contacts[0]?.mucAbsence
 
 let server: (request: Element) => Promise<Element> = nothing
 const sent: Element[] = []
+/** Which rooms were entered. */
+const entered = () => sent.filter(({ attrs }) => attrs.type === undefined).map(({ attrs }) => bareJid(attrs.to))
 const client = {
   iqCaller: { request: (request: Element) => server(request) },
   send: (stanza: Element) => Promise.resolve(void sent.push(stanza)),
@@ -25,6 +29,7 @@ beforeEach(() => {
   vi.useFakeTimers()
   setXmpp({ ...client } as XmppClient)
   sent.length = 0
+  useChatPrefs.setState({ byJid: {} })
   useSession.getState().setOnline('anna@kavinta.test/1')
   useSession.getState().setContacts([{ jid: room, name: 'Дача', kind: 'group' }])
 })
@@ -53,7 +58,7 @@ test('a group whose call was back before the keys is entered once more, but not 
   server = (request) => (request.getChild('query', NS.PRIVATE) ? Promise.resolve(xml('iq', {}, storage)) : silence())
   await loadBookmarksAndJoin()
   await vi.advanceTimersByTimeAsync(30_000)
-  expect(sent).toHaveLength(1)
+  expect(entered()).toEqual([room])
 })
 
 test('nobody leaves a group that has ended: the server would tell him its end again, for ever', async () => {
@@ -74,7 +79,7 @@ test('a group on a silent server holds up no other', async () => {
       : Promise.resolve(xml('iq', {}, request.attrs.to ? null : storage))
   void loadBookmarksAndJoin()
   await vi.advanceTimersByTimeAsync(100)
-  expect(sent.map(({ attrs }) => attrs.to)).toEqual(rooms.map((jid) => `${jid}/user`))
+  expect(entered()).toEqual(rooms)
 })
 
 test('the list of chats is put in order once for all bookmarked groups, not for each of thousands', async () => {
@@ -86,7 +91,7 @@ test('the list of chats is put in order once for all bookmarked groups, not for 
   useSession.setState({ setContacts: list })
   onTestFinished(() => useSession.setState({ setContacts }))
   await loadBookmarksAndJoin()
-  expect(sent).toHaveLength(3)
+  expect(entered()).toHaveLength(3)
   expect(list).toHaveBeenCalledTimes(1)
 })
 
@@ -96,9 +101,9 @@ test('whoever is in hundreds of groups enters them little by little, and a text 
   server = (request) => Promise.resolve(xml('iq', {}, request.attrs.to ? null : storage))
   void loadBookmarksAndJoin()
   await vi.advanceTimersByTimeAsync(50)
-  expect(sent).toHaveLength(50)
+  expect(entered()).toHaveLength(50)
   await vi.advanceTimersByTimeAsync(1000)
-  expect(sent).toHaveLength(60)
+  expect(entered()).toHaveLength(60)
 })
 
 test('only a server that does not answer keeps a bookmark from being removed', async () => {

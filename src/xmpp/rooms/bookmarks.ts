@@ -7,7 +7,7 @@ import { bareJid, isCabinRoom, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { type Contact, isChat, isRoom } from '@/core/session/contact'
-import { contactByJid, findContact } from '@/core/session/contactList'
+import { contactByJid } from '@/core/session/contactList'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { wait } from '@/core/wait'
@@ -17,7 +17,7 @@ import { ONE_FRAME_BYTES } from '@/xmpp/client/frameSize'
 import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { whileConnected } from '@/xmpp/client/whileConnected'
-import { joinMuc } from '@/xmpp/rooms/joinRoom'
+import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { isLasting, mucRoomExists } from '@/xmpp/rooms/lastingRooms'
 import { kindOfBookmarked } from '@/xmpp/rooms/madeChannels'
 import { nickFromJid } from '@/xmpp/rooms/roomJid'
@@ -126,19 +126,17 @@ async function enterBookmarked({ jid, autojoin, nick }: Bookmark): Promise<void>
   const now = performance.now()
   lastEntry = Math.max(lastEntry, now - ENTERED_AT_ONCE * ENTRY_MS) + ENTRY_MS
   if (lastEntry > now) await wait(lastEntry - now)
-  if (!sameConnection()) return
+  if (!sameConnection() || !contactOf(jid)) return
   await joinMuc(jid, { nick }).catch((error: unknown) => log.warn('room', 'autojoin failed', { jid, error }))
 }
 
-/** A group without a bookmark isn't joined: its chat must say so, or what is written there waits for ever. */
-function noteLeftGroups(): void {
-  const { contacts, setMucAbsence } = useSession.getState()
-  for (const contact of contacts)
-    if (isRoom(contact) && isChat(contact) && !contact.mucJoined && !contact.mucAbsence) {
-      const hasEnded = useChatPrefs.getState().get(contact.jid).ended
-      setMucAbsence(contact.jid, hasEnded ? 'ended' : 'gone')
-      if (!hasEnded && isLasting(contact.jid)) void noteMissing(contact.jid)
-    }
+/** Another device has left the group. Its chat must say so, or what is written there waits for ever. */
+function noteLeft(room: string): void {
+  const hasEnded = useChatPrefs.getState().get(room).ended
+  useSession.getState().setMucAbsence(room, hasEnded ? 'ended' : 'gone')
+  if (hasEnded) return
+  leaveMuc(room).catch(() => {}) // after a short break it still counts this device in
+  if (isLasting(room)) void noteMissing(room)
 }
 
 async function noteMissing(room: string): Promise<void> {
@@ -169,18 +167,19 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
   await Promise.all(due.map(enterBookmarked))
   if (!isWanted()) return
   keepNames('groups')
-  if (answered) noteLeftGroups()
+  const isLeft = (contact: Contact) => isRoom(contact) && isChat(contact) && !contact.mucJoined && !contact.mucAbsence
+  if (answered) for (const { jid } of useSession.getState().contacts.filter(isLeft)) noteLeft(jid)
   else setTimeout(() => isWanted() && void loadBookmarksAndJoin(stillWanted), REPEAT_MS)
   const joined = [...bookmarks.values()].filter(({ autojoin }) => autojoin).length
   log.info('room', 'комнаты из закладок', { всего: bookmarks.size, сАвтозаходом: joined })
 }
 
 /**
- * Follows a room that another device of the account created or joined. Never takes the event: the list of cabins reads
+ * Follows another device of the account into a room, and out of a group. Never takes the event: the list of cabins reads
  * it as well.
  */
 export function followBookmarks(message: Element): false {
-  const { contacts, jid: own } = useSession.getState()
+  const { jid: own } = useSession.getState()
   const { from } = message.attrs
   const items = message.getChild('event', `${NS.PUBSUB}#event`)?.getChild('items')
   const isOurs = !from || bareJid(from) === bareJid(own)
@@ -188,11 +187,13 @@ export function followBookmarks(message: Element): false {
   for (const item of items.getChildren('item')) {
     const conference = item.getChild('conference')
     const room = bareJid(item.attrs.id)
-    if (!room || !conference || findContact(contacts, room)?.mucNick) continue
+    if (!room || !conference || contactOf(room)?.mucJoined) continue
     const bookmark = toBookmark(room, conference)
     listRooms([bookmark])
     void enterBookmarked(bookmark).then(() => keepNames('groups'))
   }
+  for (const { attrs } of items.getChildren('retract'))
+    if (contactOf(attrs.id ?? '')?.mucJoined && !isCabinRoom(attrs.id)) noteLeft(bareJid(attrs.id))
   return false
 }
 

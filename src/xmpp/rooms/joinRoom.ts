@@ -18,7 +18,7 @@ import { noteLasting, noteReturn } from '@/xmpp/rooms/lastingRooms'
 import { nickColorElement } from '@/xmpp/rooms/nickColor'
 import { isCircleCabin, nickFromJid } from '@/xmpp/rooms/roomJid'
 import { fetchMucRoster } from '@/xmpp/rooms/roomMembers'
-import { markMucSendReady } from '@/xmpp/rooms/roomState'
+import { markMucSendReady, noteLeaving, noteMucLeft } from '@/xmpp/rooms/roomState'
 
 const HISTORY_WITHOUT_TIME = 40
 const CONFIRM_MS = 8000
@@ -145,7 +145,8 @@ export async function leaveMuc(jid: string, nick?: string): Promise<void> {
   const client = getXmpp()
   if (!client) return
   const own = nick || contactOf(room)?.mucNick || nickFromJid()
-  useSession.getState().setMucJoined(room, false)
+  noteLeaving(room)
+  noteMucLeft(room)
   await client.send(xml('presence', { type: 'unavailable', to: `${room}/${own}` }))
   log.info('room', 'muc leave', { room })
 }

@@ -25,6 +25,7 @@ import {
   mucSelfGone,
   noteMucLeft,
   setMyMucAffiliation,
+  wasLeaving,
 } from '@/xmpp/rooms/roomState'
 
 interface RoomPresence {
@@ -112,6 +113,7 @@ function onAvailable({ presence, room, nick, realJid, affiliation, codes, self }
   if (realJid) noteMember(room, realJid, affiliation)
   cabinPresence.handle(presence)
   if (self) {
+    wasLeaving(room)
     noteAbsence(room, undefined)
     setMyMucAffiliation(room, affiliation)
     if (codes.has('201')) {
@@ -149,8 +151,9 @@ function onDestroyed(room: string): void {
 function onUnavailable(event: RoomPresence): void {
   const { presence, room, nick, realJid, codes, self, destroyed } = event
   if (self && isCabinRoom(room) && isForeignCabinExit(event)) return
-  // The room also confirms when the user left by himself.
+  // The room also confirms when the user left by himself, who may have entered again since.
   const wasIn = contactOf(room)?.mucJoined
+  if (self && wasLeaving(room) && wasIn) return
   cabinPresence.handle(presence)
   useSession.getState().setMucOccupant(room, nick, false)
   if (!self && realJid && isRemoval(codes)) forgetRecipients(room, [realJid])

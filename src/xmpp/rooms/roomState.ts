@@ -16,6 +16,13 @@ export function noteMucLeft(room: string): void {
   mucSendReadyRooms.delete(bareJid(room))
 }
 
+/** Rooms that haven't said yet whether the user left them or is in: he may leave and enter again within a moment. */
+const leaving = new Set<string>()
+
+export const noteLeaving = (room: string): void => void leaving.add(bareJid(room))
+/** To be called with what the room says; true the first time after he left. */
+export const wasLeaving = (room: string): boolean => leaving.delete(bareJid(room))
+
 /** The own affiliation by room, from the last own presence there. */
 const mucAffiliations = perAccount(() => new Map<string, string>())
 

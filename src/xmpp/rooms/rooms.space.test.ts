@@ -47,15 +47,31 @@ test('a new room is open, shows who is in it, and keeps its name', async () => {
   expect(contact(room)).toMatchObject({ name, mucJoined: true })
 })
 
-test('a group that another device of the account makes is here, too, without a new sign-in', async () => {
+test('whoever enters or leaves a group on one device does so on the other, without a new sign-in', async () => {
   const [anna] = await makePeople('anna')
   const phone = await connectPeer(anna!)
   await connectXmpp({ user: anna!.name, password: anna!.password })
   onTestFinished(eventTakers.join(followBookmarks))
   await loadBookmarksAndJoin()
   const room = `дача-${anna!.name}@${mucServiceHost()}`
-  await phone.client.iqCaller.set(storage(xml('conference', { jid: room, name: 'Дача', autojoin: 'true' })))
-  await vi.waitFor(() => expect(contact(room)).toMatchObject({ name: 'Дача', kind: 'group', mucJoined: true }))
+  const retract = xml('retract', { node: NS.BOOKMARKS2, notify: 'true' }, xml('item', { id: room }))
+  for (const _ of ['for the first time', 'again']) {
+    await phone.client.iqCaller.set(storage(xml('conference', { jid: room, name: 'Дача', autojoin: 'true' })))
+    await vi.waitFor(() => expect(contact(room)).toMatchObject({ name: 'Дача', kind: 'group', mucJoined: true }))
+    await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true))
+    await phone.client.iqCaller.set(xml('pubsub', { xmlns: NS.PUBSUB }, retract))
+    await vi.waitFor(() => expect(presenceIn(room)).toEqual([false, 'gone']))
+    expect(isMucSendReady(room)).toBe(false) // what is written there waits
+  }
+})
+
+test('whoever leaves a group and enters it again before it said goodbye is in it', async () => {
+  const [anna] = await makePeople('anna')
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  const room = await createMucRoom(`Двор ${anna!.name}`)
+  void leaveMuc(room)
+  await joinMuc(room)
+  expect([presenceIn(room), isMucSendReady(room)]).toEqual([[true, undefined], true])
 })
 
 test('a channel is still one when the program starts again', async () => {
