@@ -12,10 +12,13 @@ import { pauseAutomaticRepair, reinit } from '@/crypto/manager/omemoManager'
 import { resetMessageRecoveryOperations } from '@/crypto/recovery/messageRecovery'
 import { forgetOpenRequests } from '@/crypto/recovery/recoveryState'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { readArchivesAgain } from '@/xmpp/archive/readAgain'
+import { readArchivesAgain, readAwaited } from '@/xmpp/archive/readAgain'
 
 /** Reads messages again that came while no keys were loaded, or other ones than these. */
-export const readWhatCameMeanwhile = (): void => void readArchivesAgain({ otherKeys: true }).catch(() => {})
+export const readWhatCameMeanwhile = (): void =>
+  void readArchivesAgain({ otherKeys: true })
+    .then(readAwaited)
+    .catch(() => {})
 
 const FIRST_PAUSE_MS = 2000
 const LONGEST_PAUSE_MS = 60_000

@@ -104,7 +104,7 @@ export async function restoreBackup(backup: OpenedBackup): Promise<NotesOutcome>
     await restoreIdentitySnapshot(backup.account, backup.identity)
     check()
     tellWhatIsUnknown(knownUntil)
-    if (Object.keys(backup.chats).length > 0) takeOverHistory(backup.account, backup.chats)
+    takeOverHistory(backup.account, backup.chats)
     if (!backup.notes) return backup.notesBroken ? 'broken' : 'none'
     return await restoreNotes(backup.account, backup.notes, check).catch((error: unknown) => {
       log.warn('omemo', 'notes of the backup not restored', error)

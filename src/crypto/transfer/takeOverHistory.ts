@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { noteDecision } from '@/xmpp/archive/readAgain'
 import { importHistory } from '@/xmpp/history/localHistory'
 
 /**
@@ -10,5 +11,7 @@ export function takeOverHistory(account: string, chats: Record<string, ChatMessa
     message.mine && message.encrypted && message.from === account && !message.authenticatedSender
       ? { ...message, authenticatedSender: account }
       : message
-  return importHistory(Object.fromEntries(Object.entries(chats).map(([key, list]) => [key, list.map(proven)])))
+  const outcome = importHistory(Object.fromEntries(Object.entries(chats).map(([key, list]) => [key, list.map(proven)])))
+  noteDecision() // some may have waited there for one that was made here, or comes with the same backup
+  return outcome
 }

@@ -1,4 +1,5 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -6,28 +7,63 @@ import { fetchMamHistory, loadOlderChatHistory } from '@/xmpp/archive/chatHistor
 import { noteDecision, readAwaited } from '@/xmpp/archive/readAgain'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
+import { initLocalHistory, waitForLocalHistory } from '@/xmpp/history/localHistory'
 import { encryption } from '@/xmpp/ports'
 import { markMucSendReady, resetMucSendReady } from '@/xmpp/rooms/roomState'
-import { fakeArchive } from '@/xmpp/testing/archive'
+import { fakeArchive, type FakeArchive } from '@/xmpp/testing/archive'
 import { sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 
 const [anna, boris, eva] = ['anna@kavinta.test', 'boris@kavinta.test', 'eva@kavinta.test']
 const room = 'club@groups.kavinta.test'
 
-test('what waited in a group for a word about its device opens with it, wherever it stands', async () => {
-  const archive = fakeArchive()
+let archive: FakeArchive
+
+beforeEach(() => {
+  archive = fakeArchive()
   setXmpp(archive.client)
   setLocalJid(`${anna}/1`)
   useSession.getState().setOnline(`${anna}/1`)
+})
+afterEach(() => {
+  resetMucSendReady()
+  setXmpp(null)
+  setLocalJid(null)
+  useSession.getState().reset()
+  forgetAccountValues()
+  delete window.tremzorchat
+})
+
+test('a text that waits for a word about its device is asked for once after each, and not at every start', async () => {
+  const starts = async () => {
+    forgetAccountValues()
+    const before = archive.pages
+    await readAwaited()
+    return archive.pages - before
+  }
+  let disk = { ok: false }
+  window.tremzorchat = {
+    platform: 'win32',
+    historyGetAll: async () => ({ ok: true, chats: {} }),
+    historyPut: async () => disk,
+  }
+  initLocalHistory()
+  expect(await waitForLocalHistory(1000)).toBe(true)
+  archive.messages = [xml('message', { type: 'chat', from: `${boris}/1`, to: anna, id: 'old' }, ...sealed('old'))]
+  const waiting = { omemoError: true, omemoTrustHelp: true as const, stanzaIds: [{ by: anna, id: '0' }] }
+  useSession.getState().addMessage({ ...waiting, id: 'old', from: boris, to: anna, body: '🔒', ts: 1, mine: false })
+  expect(await starts()).toBe(1) // earlier versions didn't note what they had read
+  disk = { ok: true }
+  expect(await starts()).toBe(1) // what it opened was lost
+  expect(await starts()).toBe(0)
+  noteDecision()
+  expect(await starts()).toBe(1)
+  expect(await starts()).toBe(0)
+})
+
+test('what waited in a group for a word about its device opens with it, wherever it stands', async () => {
   useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
   markMucSendReady(room)
-  onTestFinished(() => {
-    resetMucSendReady()
-    setXmpp(null)
-    setLocalJid(null)
-    useSession.getState().reset()
-  })
   const waiting = new Set([anna, boris, eva])
   const authorOf = (message: Element) => message.getChild('x', NS.MUC_USER)!.getChild('item')!.attrs.jid!
   plug(encryption.isReady, () => true)

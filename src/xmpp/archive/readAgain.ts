@@ -8,10 +8,12 @@ import { placeOf } from '@/core/session/messageOrder'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
+import { keepStoredList, readStoredList } from '@/core/storedList'
 import { catchUpArchiveAgain } from '@/xmpp/archive/archiveCatchUp'
 import { awaitedPages, fetchMamHistory, type Stretch } from '@/xmpp/archive/chatHistoryPages'
 import { noteUntriedInRoom, readMissedInJoinedRooms } from '@/xmpp/archive/roomCatchUp'
 import type { Element } from '@/xmpp/client/createXmppClient'
+import { flushLocalHistoryInTurn } from '@/xmpp/history/localHistory'
 import { encryption } from '@/xmpp/ports'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 
@@ -29,7 +31,7 @@ export async function readArchivesAgain(keys?: { otherKeys?: boolean }): Promise
   await Promise.all([catchUpArchiveAgain(), readMissedInJoinedRooms(keys)])
 }
 
-/** Answers how far down it was read. What an archive no longer has, or refuses, doesn't keep the rest closed. */
+/** Answers how far down it was read. What an archive no longer has doesn't keep the rest closed. */
 async function readStretch({ chat, beforeId, beforePlace, downTo }: Stretch): Promise<number> {
   const options = { keepCursor: true }
   try {
@@ -38,7 +40,7 @@ async function readStretch({ chat, beforeId, beforePlace, downTo }: Stretch): Pr
       page = await fetchMamHistory(chat, { ...options, beforeId: page.firstId, beforePlace: page.firstPlace })
     return page.firstPlace ?? Infinity
   } catch (error) {
-    if (!conditionOf(error)) throw error
+    if (conditionOf(error) !== 'item-not-found') throw error
     return Infinity
   }
 }
@@ -62,23 +64,44 @@ async function readAwaitedIn(chat: string): Promise<void> {
   }
 }
 
-/** Chats that were read since the last decision on a device, as far as this run of the program knows. */
-const decision = perAccount(() => ({ read: new Set<string>() }))
+const keyOf = (account: string) => `tremzorchat-read-since-decision:${account}`
 
-/** The user has decided on a device, a friend's or his own: what it wrote may be readable now, wherever it stands. */
-export const noteDecision = (): void => void (decision().read = new Set())
+/** Chats that were read since the last decision on a device. The next start needn't ask for them again. */
+const decision = perAccount(() => {
+  const account = bareJid(useSession.getState().jid)
+  return { account, read: new Set(readStoredList(keyOf(account))) }
+})
+
+/**
+ * The user has decided on a device, a friend's or his own, or has brought chats here from elsewhere: what waited may be
+ * readable now, wherever it stands.
+ */
+export function noteDecision(): void {
+  const { account } = decision()
+  decision().read = new Set()
+  keepStoredList(keyOf(account), [])
+}
 
 /**
  * Reads what the last decision may have opened: the sync points may have passed it long ago. Where the line breaks, or a
  * group isn't joined yet, the next connection does.
  */
 export async function readAwaited(): Promise<void> {
-  const { read } = decision()
+  const { account, read } = decision()
   const isReadable = (jid: string) => !isRoomJid(jid) || (isMucSendReady(jid) && !isCabinRoom(jid))
   const chats = useSession.getState().contacts.filter(({ jid }) => !read.has(jid) && isReadable(jid))
-  for (const { jid } of chats) {
-    await readAwaitedIn(jid)
-    read.add(jid)
+  try {
+    for (const { jid } of chats)
+      try {
+        await readAwaitedIn(jid)
+        read.add(jid)
+      } catch (error) {
+        if (!conditionOf(error)) throw error // otherwise the archive refuses this chat alone, or for now
+      }
+  } finally {
+    // What was opened, and isn't stored yet, would stay closed after a crash.
+    const isStored = chats.length > 0 && (await flushLocalHistoryInTurn())
+    if (isStored && read === decision().read) keepStoredList(keyOf(account), [...read]) // no other decision since
   }
 }
 
