@@ -6,6 +6,7 @@ import { parseJson, recordOf } from '@/core/json'
 import { serverNow } from '@/core/serverTime'
 import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
+import { isInClear } from '@/core/session/sameMessage'
 import { withoutQuotes } from '@/core/session/withoutQuotes'
 
 /** What the user deleted from a chat on this device. The server's archive still has it, and would bring it back. */
@@ -93,9 +94,12 @@ const namesOf = (message: ChatMessage): string[] => [
   ...namesInArchive(message),
 ]
 
-/** In a group a stranger can write under the nick and the id of another message, which must not stay away with his. */
+/**
+ * In a group a stranger can write under the nick and the id of another message, which must not stay away with his. Nor
+ * must the next text of a simple bot, which uses its ids again, but doesn't encrypt.
+ */
 function namesToKeep(message: ChatMessage): string[] {
-  if (!message.mucNick || message.mine) return [messageIdentity(message)]
+  if (message.mine || !(message.mucNick || isInClear(message))) return [messageIdentity(message)]
   const isKnown = message.authenticatedSender || message.stanzaIds?.length
   return [...(isKnown ? [] : [messageIdentity(message)]), ...writerName(message), ...namesInArchive(message)]
 }

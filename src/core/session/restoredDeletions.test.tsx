@@ -118,3 +118,16 @@ test('a closed text of a group stays away when it was sent twice, but not what a
   expect(withoutDeletedHere(me, room, [...again, strangers])).toEqual([again[2], strangers])
   expect([...again, strangers].map((live) => isDeletedHere(me, room, live))).toEqual([true, true, false, false])
 })
+
+test('who deletes the first text of a simple bot gets the next one under the same id, but no text that was sent twice', async () => {
+  localStorage.clear()
+  const { rememberDeleted, withoutDeletedHere } = await openPage()
+  const copy = (id: string, archiveId: string, encrypted: boolean) => {
+    const text = { from: boris, to: me, body: '', ts: 1000, mine: false }
+    return { ...text, id, encrypted, stanzaIds: [{ by: me, id: archiveId }] }
+  }
+  const gone = [copy('1', 'a1', false), copy('sealed', 'a2', true)]
+  rememberDeleted(me, boris, gone)
+  const next = copy('1', 'a3', false)
+  expect(withoutDeletedHere(me, boris, [...gone, next, copy('sealed', 'a4', true)])).toEqual([next])
+})

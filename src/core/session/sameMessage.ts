@@ -39,7 +39,7 @@ export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
 export const isReadable = ({ omemoError, edited, retracted }: ChatMessage) => !omemoError && !edited && !retracted
 
 /** Nobody vouches for what came unencrypted. Records of earlier versions may not tell. */
-const isInClear = ({ encrypted, omemoError }: ChatMessage) => encrypted === false && !omemoError
+export const isInClear = ({ encrypted, omemoError }: ChatMessage) => encrypted === false && !omemoError
 
 /** Nicks change hands in a group, and whoever gets one can choose the ids of its former owner. */
 function isByAnother(known: ChatMessage, message: ChatMessage): boolean {
