@@ -7,6 +7,7 @@ import { pushOverlay } from '@/look/overlay/overlayStack'
 import { markReadWhileLooking } from '@/shell/duties/readMarking'
 import { useShell } from '@/shell/main/shellStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { expectRoomHistory } from '@/xmpp/archive/roomCatchUp'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 
@@ -67,4 +68,25 @@ test('of a group that was cleared, nothing counts as read that the room merely r
   deleteMessageLocal(room, messagesWith(room).at(-1)!)
   await vi.advanceTimersByTimeAsync(1000)
   expect(sent.at(-1)).toContain('id="m3"') // he has not read less since
+})
+
+test('whoever looks at a group while his line was gone for a moment has read each text of that moment', async () => {
+  const dacha = 'dacha@groups.a.test'
+  useSession.getState().setContacts([{ jid: dacha, name: 'Дача', kind: 'group', mucNick: 'anna', mucJoined: true }])
+  useSession.getState().setActive(dacha)
+  const sent: string[] = []
+  setXmpp({ send: (stanza: Element) => Promise.resolve(void sent.push(stanza.toString())) } as unknown as XmppClient)
+  onTestFinished(() => setXmpp(null))
+  expectRoomHistory(dacha)
+  // They are decrypted side by side.
+  for (const [id, ago] of [
+    ['m2', 1000],
+    ['m1', 3000],
+  ] as const) {
+    const delay = xml('delay', { xmlns: NS.DELAY, from: dacha, stamp: new Date(Date.now() - ago).toISOString() })
+    await handleChatMessage(
+      xml('message', { type: 'groupchat', from: `${dacha}/boris`, to: anna, id }, xml('body', {}, id), delay),
+    )
+  }
+  for (const id of ['m1', 'm2']) expect(sent.join()).toContain(`id="${id}"`)
 })

@@ -1,5 +1,6 @@
 import type { Element } from '@xmpp/client-core'
 import { perAccount } from '@/core/account/perAccount'
+import type { ChatPrefEntry } from '@/core/chatprefs/chatPrefEntry'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { elText } from '@/core/elements'
 import { conditionOf } from '@/core/errorText'
@@ -26,6 +27,7 @@ import { sendLostInRoom } from '@/xmpp/archive/lostTexts'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
+import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
 import { getDelayStamp, messageStableId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
@@ -59,14 +61,21 @@ interface Replay {
   place: number
   /** It has a message by somebody who has left: only the archive names its author. */
   hasAbsentAuthor: boolean
+  /** The chat at the join. */
+  before: ChatPrefEntry
 }
 
-const startReplay = (): Replay => ({ clock: createArchiveClock(), place: 0, hasAbsentAuthor: false })
+const startReplay = (room: string): Replay => ({
+  clock: createArchiveClock(),
+  place: 0,
+  hasAbsentAuthor: false,
+  before: useChatPrefs.getState().get(room),
+})
 
 const states = perAccount(() => new Map<string, RoomState>())
 
 function stateOf(room: string): RoomState {
-  const state = states().get(room) ?? { untried: 0, replay: startReplay() }
+  const state = states().get(room) ?? { untried: 0, replay: startReplay(room) }
   states().set(room, state)
   return state
 }
@@ -98,7 +107,7 @@ async function saveNewestKnown(): Promise<void> {
 }
 
 export function expectRoomHistory(room: string): void {
-  setFields(stateOf(room), { replay: startReplay(), completeOver: undefined })
+  setFields(stateOf(room), { replay: startReplay(room), completeOver: undefined })
   const { get, patch } = useChatPrefs.getState()
   const { since, lastTs } = get(room)
   // The past of a room that is new to this device is no news.
@@ -140,6 +149,12 @@ export function placeOfReplay(message: Element, stamp: number): number {
   const { replay } = stateOf(room)
   replay.place = known ? placeOf(known) : placeByTime(messagesWith(room), stamp, replay.place)
   return replay.place
+}
+
+/** Whether a text that the room repeats came after all that was known at the join, in whichever order they are decrypted. */
+export function isNewInReplay(room: string, message: ChatMessage): boolean {
+  const { before } = stateOf(room).replay
+  return message.ts > (before.lastTs ?? 0) && countsAsUnread(message, before)
 }
 
 /** A message in the room couldn't be decrypted and may be later: the sync point stays before it. */

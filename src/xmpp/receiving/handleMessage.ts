@@ -1,5 +1,4 @@
 import type { Element } from '@xmpp/client-core'
-import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { childElements, elText } from '@/core/elements'
 import { MAX_SUBJECT_LENGTH, withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
@@ -18,12 +17,12 @@ import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { applyAction, applyModeration, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
 import { noteThere, reactOnceThere } from '@/xmpp/actions/recentChanges'
-import { noteRoomMessageKept } from '@/xmpp/archive/roomCatchUp'
+import { isNewInReplay, noteRoomMessageKept } from '@/xmpp/archive/roomCatchUp'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMdsOf } from '@/xmpp/markers/displayedSync'
 import { handleReceiptOrMarker, markChatDisplayed, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
-import { countsAsUnread, isViewing, onIncomingMessage, readIfViewed } from '@/xmpp/notify/notificationPolicy'
+import { isViewing, onIncomingMessage, readIfViewed } from '@/xmpp/notify/notificationPolicy'
 import { FROM_REFUSED } from '@/xmpp/notify/notificationTexts'
 import { control, encryption, recovery } from '@/xmpp/ports'
 import { type Arrival, arrivalOf } from '@/xmpp/receiving/arrival'
@@ -147,18 +146,12 @@ function handleOtherTraffic(message: Element, me: string, carbonSent: boolean, s
   return true
 }
 
-/** Whether a text that a room repeats came after all that was known of it. */
-function isNews(room: string, message: ChatMessage): boolean {
-  const entry = useChatPrefs.getState().get(room)
-  return message.ts > (entry.lastTs ?? 0) && countsAsUnread(message, entry)
-}
-
 /** Shows a text in its chat, and tells the user and its sender. */
 async function takeText(stanza: Element, parsed: ParsedMessage, peer: string, arrival: Arrival): Promise<void> {
   const { kind, at, place } = arrival
   const group = stanza.attrs.type === 'groupchat'
   const isRepeated = kind === 'repeated'
-  const isHistory = isRepeated && (serverNow() - at > ROOM_HISTORY_MS || !isNews(peer, parsed.msg))
+  const isHistory = isRepeated && (serverNow() - at > ROOM_HISTORY_MS || !isNewInReplay(peer, parsed.msg))
   const ts = !isRepeated && parsed.msg.ts === at ? timeOfNew(peer, at) : parsed.msg.ts
   const dated = { ...parsed.msg, ts, ...(isHistory && { fromArchive: true as const }) }
   const placed = placedOnce(dated, place, messagesWith(peer))
