@@ -200,6 +200,15 @@ test('a page shows what the peer has read', async () => {
   expect(messagesWith(boris).map(({ receipt }) => receipt)).toEqual(['displayed', 'delivered'])
 })
 
+test('only what fills a chat shows as loading', async () => {
+  const look = fetchMamHistory(boris, { keepCursor: true })
+  expect(session().mamLoading[boris]).toBeFalsy()
+  await look
+  const fill = fetchMamHistory(boris)
+  expect(session().mamLoading[boris]).toBe(true)
+  await fill
+})
+
 test('a chat stops loading when its connection is gone', async () => {
   const loading = fetchMamHistory(boris)
   setXmpp(null)

@@ -258,7 +258,8 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
   const group = isRoomJid(chat) // at the start the bookmarks aren't here yet
   const owner = captureArchiveQuery(group ? chat : undefined)
   chatHistoryQueries.set(chat, owner)
-  useSession.getState().setMamLoading(chat, true)
+  // Where two people write at the same time, each second text is looked up: that fills no chat.
+  if (group || !keepCursor) useSession.getState().setMamLoading(chat, true)
   log.info('mam', 'query start', { peer: chat, max, beforeId })
   let access: Access = 'all'
   try {
