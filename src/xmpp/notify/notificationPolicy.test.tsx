@@ -1,8 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { useSession } from '@/core/session/sessionStore'
 import { onChatOpened, onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
-import { isScreenShown } from '@/xmpp/ports'
+import { androidNotifications, isScreenShown } from '@/xmpp/ports'
 import { resetAccountState } from '@/xmpp/session/accountReset'
+import { plug } from '@/xmpp/testing/plug'
 import { wireMessaging } from '@/xmpp/wiring'
 
 const shown = new Set<string>()
@@ -46,6 +48,30 @@ test('what the system shows of an account’s messages goes with the account', a
   resetAccountState()
   expect(shown.size).toBe(0)
   delete window.tremzorchat
+})
+
+test('a muted chat makes no sound, shows nothing and leaves the window alone', async () => {
+  const signs: string[] = []
+  class FakeAudio {
+    pause() {}
+    play = () => Promise.resolve(signs.push('sound'))
+  }
+  vi.stubGlobal('Audio', FakeAudio)
+  vi.stubGlobal('Notification', FakeNotification)
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  window.tremzorchat = { platform: 'win32', windowFlash: () => void signs.push('flash') }
+  plug(androidNotifications.incoming, () => Promise.resolve(void signs.push('phone')))
+  onTestFinished(() => {
+    vi.unstubAllGlobals()
+    delete window.tremzorchat
+  })
+  const text = { body: 'Привет', mine: false, fromArchive: false, inserted: true }
+  useChatPrefs.getState().setMute('pavel@kavinta.test', -1)
+  shown.clear()
+  await onIncomingMessage({ ...text, peerJid: 'pavel@kavinta.test' })
+  expect([...signs, ...shown]).toEqual([])
+  await onIncomingMessage({ ...text, peerJid: 'lena@kavinta.test' })
+  expect([...signs, ...shown]).toEqual(['phone', 'sound', 'flash', 'lena: Привет'])
 })
 
 test('who reads a chat has nothing more to see of it, also when the page was loaded anew meanwhile', async () => {
