@@ -1,5 +1,5 @@
 import { makeId } from '@/core/ids'
-import { bareJid, sameBareJid } from '@/core/jid'
+import { bareJid, jidResource, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { CallSignalSecurityError } from '@/core/protocol/elementTree'
@@ -50,8 +50,9 @@ export function sendCallMessage(to: string, step: Element, ...hints: Element[]):
     const sealed = await sealControl('call', to, 'chat', step)
     if (getXmpp() !== client || getLocalJid() !== local)
       throw new CallSignalSecurityError('Account changed during call signaling')
-    // What the archive keeps bears the call's own id: by it a device that was away knows what became of an invitation.
-    const isKept = hints.some(({ name }) => name === 'store')
+    // By the call's own id a device that was away finds, in the archive, an invitation and what became of it.
+    const tellsOutcome = !jidResource(to) && (step.name === 'accept' || step.name === 'reject')
+    const isKept = tellsOutcome || hints.some(({ name }) => name === 'store')
     const attributes = { type: 'chat', to, id: (isKept && step.attrs.id) || makeId('m') }
     await client.send(xml('message', attributes, xml('body'), ...sealed, ...hints))
   })

@@ -32,13 +32,13 @@ export function noteCallEvent(
 /** One for each call, however many tabs and archives tell of it. */
 export const missedLineId = (callId: string): string => `callev-${callId}`
 
-/** Computers ring longer than phones: the call was taken after all. */
-export function takeBackMissed(callId: string): void {
+/** Computers ring longer than phones: the call was taken after all. `caller`: only if he is the one who called. */
+export function takeBackMissed(callId: string, caller?: string): void {
   const { messages, deleteMessageLocal } = useSession.getState()
   const id = missedLineId(callId)
   for (const list of Object.values(messages)) {
     const line = list.findLast((message) => message.id === id && message.callEvent === 'missed')
-    if (line) return deleteMessageLocal(line.from, line)
+    if (line && line.from === (caller ?? line.from)) return deleteMessageLocal(line.from, line)
   }
 }
 

@@ -36,7 +36,16 @@ export function dealtWithElsewhere(id: string, saidAt?: number): void {
   endLocally(call, 'ended')
 }
 
-export const isDealtWithById = (id: string): boolean => dealtWith().has(id)
+const callersWord = (caller: string, id: string) => `${caller} ${id}`
+
+/** The caller says the same, where the device that took his call isn't trusted here yet. He speaks for his calls alone. */
+export function dealtWithAsCallerSays(caller: string, id: string): void {
+  noteDealtWith(callersWord(caller, id), 0)
+  takeBackMissed(id, caller)
+}
+
+export const isDealtWithById = (id: string, caller: string): boolean =>
+  dealtWith().has(id) || dealtWith().has(callersWord(caller, id))
 
 /** By call: the word that turned it down. */
 const refusals = new Map<string, Element>()
@@ -50,8 +59,8 @@ export function noteRefusal(word: Element): void {
 export const refusalOf = (id: string): Element | undefined => refusals.get(id)
 
 /** Earlier versions name the message that invites otherwise than the call: there only the time tells. */
-export const isDealtWith = ({ id, ts }: { id: string; ts: number }, within: number): boolean =>
-  isDealtWithById(id) ||
+export const isDealtWith = ({ id, peer, ts }: { id: string; peer: string; ts: number }, within: number): boolean =>
+  isDealtWithById(id, peer) ||
   (!id.startsWith('call') && [...dealtWith().values()].some((saidAt) => saidAt >= ts && saidAt < ts + within))
 
 /** Also those whose line isn't stored yet. */

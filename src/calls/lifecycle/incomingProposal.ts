@@ -93,7 +93,7 @@ export async function onProposal(
     if (takeAutoAccept(id, peerJid)) await acceptIncoming()
     return
   }
-  if (isDealtWithById(id)) return // on another device, which said so first
+  if (isDealtWithById(id, peerJid)) return // on another device, which said so first
   // Who calls again has given up the first call, though we may not have heard of it: his program may have died.
   const callsAgain = live?.session.peerJid === peerJid && hasLost(live, from)
   const crossing = callsAgain && live.session.direction === 'outgoing' && isUnanswered(live.session)

@@ -79,7 +79,7 @@ async function ringOut(call: Call): Promise<void> {
     )
   const isHeard = client !== null && (await answers())
   if (isHeard) await wait(OPENED_MS)
-  if (!sameAccount() || isDealtWithById(session.id)) return
+  if (!sameAccount() || isDealtWithById(session.id, session.peerJid)) return
   if (!isHeard) return sleptThrough.tell(session)
   settleCall(session.id)
   noteMissed(session)

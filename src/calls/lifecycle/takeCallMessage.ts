@@ -5,7 +5,7 @@ import type { Call } from '@/calls/lifecycle/call'
 import { callStep, isMicrophoneRefusal, proposal, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { noteMissed } from '@/calls/lifecycle/callNotes'
 import { currentCall, endLocally, isOver, liveCall, setState } from '@/calls/lifecycle/currentCall'
-import { dealtWithElsewhere, noteRefusal } from '@/calls/lifecycle/dealtCalls'
+import { dealtWithAsCallerSays, dealtWithElsewhere, noteRefusal } from '@/calls/lifecycle/dealtCalls'
 import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
 import { armNoAnswer, isUnanswered, NO_MICROPHONE } from '@/calls/lifecycle/noAnswer'
 import { onProceed, tellOtherDevices, turnAway } from '@/calls/lifecycle/startCall'
@@ -42,6 +42,7 @@ export function takeCallMessage(message: Element): void {
   else if (!call || call.session.id !== id) {
     log.info('call', 'a step of another call', { step: step.name })
     if (step.name === 'proceed' && isOver(id)) void turnAway(from, id, 'success') // our goodbye got lost
+    if (step.name === 'accept' || step.name === 'reject') dealtWithAsCallerSays(sender, id)
   } else if (sender === call.session.peerJid) onPeer(call, step, from)
 }
 

@@ -131,7 +131,7 @@ export async function openControl(message: Element, storedAt?: number): Promise<
   const direct = room && type === 'chat'
   const sealed = direct ? xml('message', { ...message.attrs, from: identity, to: local }, encrypted) : message
   // The ratchet detects replays. A check of the time alone could be fooled by a server that lies about the hour.
-  const readOnce = !isKeptControl(kind, identity, message.attrs.to || account)
+  const readOnce = storedAt === undefined && !isKeptControl(kind, identity, message.attrs.to || account)
   const archived = storedAt !== undefined && { historyReplay: true, stamp: storedAt }
   const answer = await decryptMessage(sealed, { readOnce, passing: kind !== 'reactions', ...archived })
   if (answer.is === 'closed') throw new ClosedControl(answer)

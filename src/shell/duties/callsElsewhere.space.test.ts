@@ -62,19 +62,23 @@ test('a call that is taken on, or beside, a new phone rings on nowhere', async (
 
 test('of a call from the time away only devices that count can say that it was answered', async () => {
   const { anna, boris, first, second, fresh, call, missed } = await family()
-  const thief = fresh.does(({ omemo }) => omemo.deviceId!)
-  second.does(({ setContactDeviceTrust }) => setContactDeviceTrust(boris, thief, 'untrusted'))
   await second.close('closed')
-  await call()
-  first.does(({ calls }) => void calls.acceptIncoming())
-  await pass(3000)
-  anna.does(({ calls }) => void calls.hangup())
-  await second.open()
+  for (const taker of [first, fresh]) {
+    await call()
+    taker.does(({ calls }) => void calls.acceptIncoming())
+    await pass(3000)
+    anna.does(({ calls }) => void calls.hangup())
+    await pass(3000)
+  }
+  await second.open() // of his new phone, Anna says so
   await pass(3000)
   await second.close('killed', 60_000)
   await second.open() // it reads the same again, whose keys are used
   await pass(OVER_MS)
   expect(missed(second)).toBe(0)
+
+  const thief = fresh.does(({ omemo }) => omemo.deviceId!)
+  second.does(({ setContactDeviceTrust }) => setContactDeviceTrust(boris, thief, 'untrusted'))
   await second.close('closed')
 
   const id = await call()

@@ -46,7 +46,7 @@ import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { readIfViewed } from '@/xmpp/notify/notificationPolicy'
 import { callsWhileAway, control, encryption, LONGEST_CALL_MS, messageTakers } from '@/xmpp/ports'
 import { encryptedPayload, hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
-import { isCallInvitation, isOwnCallWord } from '@/xmpp/receiving/messageElement'
+import { isCallInvitation, isCallOutcome } from '@/xmpp/receiving/messageElement'
 import type { Reading } from '@/xmpp/receiving/parsedMessage'
 import { takenBy } from '@/xmpp/session/takenBy'
 
@@ -192,7 +192,7 @@ const callsThatMayRing = (items: readonly ArchiveItem[], account: string): Reado
   )
 
 /** It counts as one that comes now does: whoever merely knows the password can write there, too. */
-async function takeOwnCallWord({ msg, ts = 0 }: ArchiveItem): Promise<void> {
+async function takeCallOutcome({ msg, ts = 0 }: ArchiveItem): Promise<void> {
   const word = await control.open(msg, ts).catch((error: unknown) => {
     log.info('call', 'an archived word about a call stays closed', error)
     return null
@@ -210,7 +210,7 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   const page: ReadItem[] = []
   for (const item of items)
     page.push(await readItem(run, timedBy(run.clock, archivePeerOf(item.msg, account), item), defer))
-  for (const item of items) if (isOwnCallWord(item.msg, account)) await takeOwnCallWord(item)
+  for (const item of items) if (isCallOutcome(item.msg, account)) await takeCallOutcome(item)
   owner.check()
   const ringing = callsThatMayRing(items, account)
   const { activeJid } = useSession.getState()

@@ -54,11 +54,14 @@ export const isCallInvitation = (message: Element): boolean =>
   isOfCall(message) && message.getChild('store', NS.HINTS) !== undefined
 
 /**
- * An own device's word to all others that it has dealt with a call. Earlier versions don't ask for it to be stored, and most
- * servers do it.
+ * Tells all devices of the account that one has dealt with a call. That one says so, and the caller, under the call's id.
+ * Not all of these words ask to be stored, and most servers do it.
  */
-export const isOwnCallWord = (message: Element, account: string): boolean =>
-  isOfCall(message) && bareJid(message.attrs.from) === account && (message.attrs.to ?? account) === account
+export function isCallOutcome(message: Element, account: string): boolean {
+  const { from, to = account, id = '' } = message.attrs
+  const isCallers = id.startsWith('call') && !isCallInvitation(message)
+  return isOfCall(message) && to === account && (bareJid(from) === account || isCallers)
+}
 
 /**
  * Whether a server or a room returned the message. An error because a single device went offline doesn't count: it gets
