@@ -190,9 +190,12 @@ test('who presses a wrong cabin and at once his own again is in his own', async 
   const press = (...rooms: string[]) => Promise.all(rooms.map((room) => cabinList.join(room, yes)))
   expect(await press(own, wrong, own)).toEqual([false, false, true])
   expect(await press(wrong, own)).toEqual([false, true])
+  const turnedAway = press(wrong)
+  await cabinList.stayIn(own)
+  expect(await turnedAway).toEqual([false])
   expect(opened).toEqual([own])
   plug(cabinSession.isClosing, () => true) // the wrong one has begun to open
-  await press(own)
+  await cabinList.stayIn(own)
   expect(opened).toEqual([own, own])
 })
 

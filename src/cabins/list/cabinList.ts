@@ -1,4 +1,4 @@
-import { confirmLeave, declineEntry, join } from '@/cabins/list/enterCabin'
+import { confirmLeave, declineEntry, join, stayIn } from '@/cabins/list/enterCabin'
 import { create } from '@/cabins/list/newCabin'
 import { refresh } from '@/cabins/list/refreshCabins'
 import { remove } from '@/cabins/list/removeCabin'
@@ -13,6 +13,7 @@ export const cabinList = {
   refresh,
   create,
   join,
+  stayIn,
   remove,
   confirmLeave,
   declineEntry,

@@ -121,6 +121,7 @@ async function enter(room: string, ask: Asker, isWanted: () => boolean): Promise
 const entries = perAccount(() => new Map<string, Promise<boolean>>())
 /** Whoever presses another cabin has turned away from the one before, and reads nothing of it any more. */
 const presses = requestGeneration()
+const showEntering = () => knownCabins.setState({ entering: new Set(entries().keys()) })
 
 /** Goes into the cabin, or into its voice when it is open already. False when the user or the cabin declined. */
 export function join(jid: string, ask: Asker = confirmAction): Promise<boolean> {
@@ -129,7 +130,6 @@ export function join(jid: string, ask: Asker = confirmAction): Promise<boolean> 
   const same = running.get(room)
   if (same) return same
   running.clear()
-  const showEntering = () => knownCabins.setState({ entering: new Set(running.keys()) })
   const isWanted = presses.begin()
   const entry = enter(room, ask, isWanted)
     .catch((error: unknown) => {
@@ -138,11 +138,21 @@ export function join(jid: string, ask: Asker = confirmAction): Promise<boolean> 
     })
     .finally(() => {
       if (running.get(room) === entry) running.delete(room)
-      if (running === entries()) showEntering()
+      showEntering()
     })
   running.set(room, entry)
   showEntering()
   return entry
+}
+
+/** The user presses the cabin where he is: another one that he has pressed before was a mistake. */
+export async function stayIn(jid: string): Promise<void> {
+  if (cabinSession.isClosing()) await join(jid)
+  else {
+    presses.retire()
+    entries().clear()
+    showEntering()
+  }
 }
 
 /** The user saw who is inside, and turns around at the door. */

@@ -79,7 +79,7 @@ function Cabins({ onBack, onEnterCabin }: CabinsScreenProps) {
     ({ jid, here }: CabinRow) => {
       onEnterCabin()
       if (here) setShown(jid)
-      else attempt(() => cabinList.join(jid))
+      attempt(() => (here ? cabinList.stayIn(jid) : cabinList.join(jid)))
     },
     [onEnterCabin],
   )
