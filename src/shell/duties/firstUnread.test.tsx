@@ -7,6 +7,7 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { makeId } from '@/core/ids'
 import { conversationKey } from '@/core/jid'
 import { contactOf } from '@/core/session/contactOf'
+import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { mount } from '@/look/testing/mount'
 import { markReadWhileLooking } from '@/shell/duties/readMarking'
@@ -81,3 +82,17 @@ test.each<[string, () => unknown]>([
     expect(contactOf(boris)?.unread).toBe(0)
   },
 )
+
+test.each([
+  ['m60', 'm61'],
+  ['m70', undefined],
+])('what he had read on another device, up to %s, lies above the line', async (read, first) => {
+  say(1, 3)
+  await act(catchUpArchive)
+  comeTo(boris)
+  say(4, 70)
+  const mark = xml('displayed', { xmlns: NS.CHAT_MARKERS, id: read })
+  archive.messages.push(xml('message', { type: 'chat', from: `${anna}/phone`, to: boris }, mark))
+  await act(catchUpArchive)
+  expect(firstUnread()).toBe(first)
+})

@@ -1,10 +1,7 @@
-import type { Element } from '@xmpp/client-core'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { elText } from '@/core/elements'
 import { conditionOf } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { NS } from '@/core/namespaces'
 import { nextTask } from '@/core/nextTask'
 import { inOneChange } from '@/core/observableStore'
 import { type ArchiveClock, createArchiveClock } from '@/core/places/archiveClock'
@@ -21,6 +18,7 @@ import {
   archivePeerOf,
   type ArchivedAction,
   asArchived,
+  readElsewhere,
   readEntry,
   replacementQueue,
   storeReplacement,
@@ -45,7 +43,7 @@ import { flushLocalHistoryInTurn } from '@/xmpp/history/localHistory'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { readIfViewed } from '@/xmpp/notify/notificationPolicy'
 import { callsWhileAway, control, encryption, LONGEST_CALL_MS, messageTakers } from '@/xmpp/ports'
-import { encryptedPayload, hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
+import { hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
 import { isCallInvitation, isCallOutcome } from '@/xmpp/receiving/messageElement'
 import type { Reading } from '@/xmpp/receiving/parsedMessage'
 import { takenBy } from '@/xmpp/session/takenBy'
@@ -77,15 +75,6 @@ function advance(progress: Progress, { archiveId, ts }: ArchiveItem): void {
   if (progress.stopped) return
   if (archiveId) progress.newestId = archiveId
   progress.newestTs = Math.max(progress.newestTs, ts ?? 0)
-}
-
-/** The user's own read marker from another device: the chat and the message id. */
-function readElsewhere(message: Element, account: string): { chat: string; id: string } | undefined {
-  const id = message.getChild('displayed', NS.CHAT_MARKERS)?.attrs.id
-  const chat = bareJid(message.attrs.to)
-  const own = bareJid(message.attrs.from) === account && chat !== '' && chat !== account
-  const bare = !elText(message.getChild('body')) && !encryptedPayload(message)
-  return id && own && bare ? { chat, id } : undefined
 }
 
 const hasReadableCopy = (peer: string, message: ChatMessage): boolean =>

@@ -1,5 +1,7 @@
 import type { Element } from '@xmpp/client-core'
+import { elText } from '@/core/elements'
 import { bareJid } from '@/core/jid'
+import { NS } from '@/core/namespaces'
 import type { ArchiveClock } from '@/core/places/archiveClock'
 import type { ChatMessage, StanzaId } from '@/core/session/chatMessage'
 import { makeId } from '@/core/ids'
@@ -10,6 +12,7 @@ import { messagesWith } from '@/core/session/storedMessages'
 import { applyAction } from '@/xmpp/actions/applyAction'
 import { handleReceiptOrMarker } from '@/xmpp/markers/receiptsAndMarkers'
 import type { ArchiveItem } from '@/xmpp/archive/archiveQuery'
+import { encryptedPayload } from '@/xmpp/receiving/deviceKeys'
 import { messageStableId } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage, ParseOptions, Reading } from '@/xmpp/receiving/parsedMessage'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
@@ -43,6 +46,15 @@ export function applyArchivedAction({ peer, parsed }: ArchivedAction, { fromArch
 /** Applies an archived receipt or read marker of the peer to the messages before it. True when it was one. */
 export const takePeersReceipt = (message: Element, account: string): boolean =>
   bareJid(message.attrs.from) !== account && handleReceiptOrMarker(message, { carbonSent: false, meBare: account })
+
+/** The user's own read marker from another device: the chat and the message id. */
+export function readElsewhere(message: Element, account: string): { chat: string; id: string } | undefined {
+  const id = message.getChild('displayed', NS.CHAT_MARKERS)?.attrs.id
+  const chat = bareJid(message.attrs.to)
+  const own = bareJid(message.attrs.from) === account && chat !== '' && chat !== account
+  const bare = !elText(message.getChild('body')) && !encryptedPayload(message)
+  return id && own && bare ? { chat, id } : undefined
+}
 
 export const asArchived = (msg: ChatMessage, archiveId: string, receipt: ChatMessage['receipt']): ChatMessage => ({
   ...msg,

@@ -24,6 +24,7 @@ import {
   type ArchivedAction,
   asArchived,
   atEntry,
+  readElsewhere,
   readEntry,
   replacementQueue,
   storeReplacement,
@@ -234,7 +235,11 @@ async function storePage(
     for (const id of page.moderated) applyModeration(chat, id)
     repeatChanges(chat, touchedBy(page))
     for (const message of added) noteThere(chat, messageIds(message))
-    for (const message of page.others) takePeersReceipt(message, account)
+    for (const message of page.others) {
+      const mark = readElsewhere(message, account)
+      if (mark) useSession.getState().markReadUpTo(chat, mark.id)
+      else takePeersReceipt(message, account)
+    }
   })
   for (const replacement of page.replacements) {
     const reading = await replacement()
