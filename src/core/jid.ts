@@ -49,6 +49,12 @@ export function conversationKey(a: string, b: string): string {
 export const peerOfKey = (account: string, key: string): string =>
   key.split('|').find((party) => party !== bareJid(account)) ?? bareJid(account)
 
+/** Whether the key is of a conversation of the account. */
+export function isChatOf(account: string, key: string): boolean {
+  const parties = key.split('|')
+  return parties.length === 2 && parties.includes(account)
+}
+
 /** Local parts of cabins, the group voice rooms, begin with this. */
 export const CABIN_ROOM_PREFIX = 'music-'
 /** How many people can talk in one cabin. */

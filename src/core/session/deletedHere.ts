@@ -7,7 +7,6 @@ import { serverNow } from '@/core/serverTime'
 import { type ChatMessage, writerOf } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { isInClear } from '@/core/session/sameMessage'
-import { withoutQuotes } from '@/core/session/withoutQuotes'
 
 /** What the user deleted from a chat on this device. The server's archive still has it, and would bring it back. */
 interface DeletedHere {
@@ -196,12 +195,6 @@ function around([from, to]: Stretch, times: readonly number[]): Stretch[] {
   return left.filter(([start, end]) => end > start)
 }
 
-/** The messages of a backup, less those that their authors took back since. */
-export function withoutTakenBack(account: string, peer: string, saved: ChatMessage[]): ChatMessage[] {
-  const takenBack = new Set(load(account, peer).takenBack)
-  return takenBack.size > 0 ? saved.filter((message) => !namesOf(message).some((name) => takenBack.has(name))) : saved
-}
-
 /** These come back from a backup. What was deleted before the first and after the last of them stays away. */
 export function forgetDeleted(account: string, peer: string, messages: readonly ChatMessage[]): void {
   const { upTo, keys, takenBack, changes, stretches } = load(account, peer)
@@ -222,20 +215,6 @@ export function forgetDeleted(account: string, peer: string, messages: readonly 
     at: 0,
   }
   stored.write(storageKey(account, peer), JSON.stringify(next))
-}
-
-/**
- * The stored messages of a chat, less those that were deleted last: the program may have ended before they were gone from
- * there. Simple bots use their ids again, but don't encrypt.
- */
-export function withoutDeletedLately(account: string, peer: string, list: ChatMessage[]): ChatMessage[] {
-  const { keys, lately } = load(account, peer)
-  if (lately === 0) return list
-  const deleted = new Set(keys.slice(-lately))
-  const isDeleted = (message: ChatMessage) =>
-    (message.mine || message.encrypted) && namesOf(message).some((name) => deleted.has(name))
-  const gone = new Set(list.filter(isDeleted))
-  return gone.size > 0 ? withoutQuotes(list, gone).filter((message) => !gone.has(message)) : list
 }
 
 /** Which own text was taken back for everybody, by the id of that deletion or of an earlier edit. */
@@ -260,27 +239,30 @@ export function nextMark(account: string, peer: string, id: string): string | un
   return mark?.[0] === id ? mark[1] : undefined
 }
 
-/** Tells of messages from the archive whether they were deleted here. */
-export function deletedFromArchive(account: string, peer: string): (archived: ChatMessage) => boolean {
-  const { upTo, keys, stretches } = load(account, peer)
-  const deleted = new Set(keys)
-  const isWithin = ({ ts }: ChatMessage) =>
-    (upTo > 0 && ts <= upTo) || stretches.some(([from, to]) => ts > from && ts <= to)
-  return (message) => isWithin(message) || (deleted.size > 0 && namesOf(message).some((name) => deleted.has(name)))
-}
-
-/** Messages from the archive, less those that were deleted here. */
-export function withoutDeletedHere(account: string, peer: string, archived: readonly ChatMessage[]): ChatMessage[] {
-  const isDeleted = deletedFromArchive(account, peer)
-  return archived.filter((message) => !isDeleted(message))
-}
+/** How a copy of a message came here. What differs between the ways follows from this alone. */
+export type Way = 'live' | 'archive' | 'disk' | 'backup'
 
 /**
- * Whether this live copy, of a message that left a second time, was deleted here. Simple bots use their ids again, but
- * don't encrypt.
+ * Tells which copies must stay away, since the user deleted them here:
+ *
+ * | They come from | What stays away                                                                       |
+ * | -------------- | ------------------------------------------------------------------------------------- |
+ * | live           | what was deleted by name: somebody may send it again                                  |
+ * | archive        | that, and all in cleared stretches of time                                            |
+ * | disk           | what was deleted in the last minute before the program ended, and may not be gone yet |
+ * | backup         | what its author took back: the user wants the rest again, see `forgetDeleted`          |
+ *
+ * Simple bots use their ids again, but don't encrypt: only the archive tells which of their texts is meant.
  */
-export function isDeletedHere(account: string, peer: string, message: ChatMessage): boolean {
-  if (!message.encrypted && !message.omemoError) return false
-  const { keys } = load(account, peer)
-  return namesOf(message).some((name) => keys.includes(name))
+export function deletedHere(way: Way, account: string, peer: string): (copy: ChatMessage) => boolean {
+  const { upTo, keys, takenBack, stretches, lately } = load(account, peer)
+  const names = new Set(way === 'backup' ? takenBack : way === 'disk' ? keys.slice(keys.length - lately) : keys)
+  const isNamed = (copy: ChatMessage) => names.size > 0 && namesOf(copy).some((name) => names.has(name))
+  const isWithin = ({ ts }: ChatMessage) =>
+    (upTo > 0 && ts <= upTo) || stretches.some(([from, to]) => ts > from && ts <= to)
+  if (way === 'archive') return (copy) => isWithin(copy) || isNamed(copy)
+  if (way === 'backup') return isNamed
+  const isBots = ({ mine, encrypted, omemoError }: ChatMessage) =>
+    !encrypted && !omemoError && !(mine && way === 'disk')
+  return (copy) => !isBots(copy) && isNamed(copy)
 }

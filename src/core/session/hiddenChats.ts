@@ -4,6 +4,7 @@ import { parseJson, recordOf } from '@/core/json'
 import { isServerTimeKnown } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Contact } from '@/core/session/contact'
+import type { Way } from '@/core/session/deletedHere'
 import { messageIds } from '@/core/session/messageIndex'
 
 /** Keeps a removed one-to-one chat away until something new is said in it. */
@@ -103,17 +104,19 @@ export function buildHiddenChatMarker(
     : { at: newest }
 }
 
-/** What a message does to a removed chat: nothing to decide, stay away, or come back. */
-export function hiddenChatDecision(
-  marker: HiddenChatMarker | undefined,
-  message: ChatMessage,
-): 'pass' | 'drop' | 'unhide' {
-  if (!marker) return 'pass'
-  if (message.mine) return 'drop'
-  if (!message.fromArchive) return 'unhide'
-  if (messageIds(message).some((id) => marker.ids?.includes(id))) return 'drop'
+/** Whether a copy may show in a chat that was removed. The first that is new brings the chat back. */
+export function passesHiddenChat(account: string, peer: string, message: ChatMessage, way: Way): boolean {
+  const marker = hiddenChatMarker(account, peer)
+  if (!marker || way === 'disk' || way === 'backup') return true
+  const isNews = !message.mine && (way === 'live' || isAfter(marker, message))
+  if (isNews) unhideChat(account, peer)
+  return isNews
+}
+
+function isAfter(marker: HiddenChatMarker, message: ChatMessage): boolean {
+  if (messageIds(message).some((id) => marker.ids?.includes(id))) return false
   // An archive tells whole seconds; what a message has beyond them differs from one reading to the next.
   const restOfSecond = 999 - (marker.at % 1000)
   const limit = marker.at + (marker.dev ? CLOCK_GRACE_MS : restOfSecond)
-  return Number.isFinite(message.ts) && message.ts > limit ? 'unhide' : 'drop'
+  return Number.isFinite(message.ts) && message.ts > limit
 }

@@ -1,35 +1,17 @@
 import { bareJid, conversationKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
-import { placeAtEnd } from '@/core/places/messagePlaces'
 import { dropQueuedChat, dropQueuedText, forgetMessageRecoveryAuthorization } from '@/core/ports'
-import { isHiddenMessage, withoutHiddenMessages } from '@/core/protocol/hiddenBody'
 import { serverNow } from '@/core/serverTime'
 import { type ChatMessage, SAID_FIELDS } from '@/core/session/chatMessage'
 import { changeContact, findContact, patchContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
-import {
-  deletedFromArchive,
-  isDeletedHere,
-  rememberCleared,
-  rememberDeleted,
-  withoutDeletedHere,
-} from '@/core/session/deletedHere'
-import { hiddenChatDecision, hiddenChatMarker } from '@/core/session/hiddenChats'
-import {
-  findSameIdentity,
-  insertMessages,
-  messageIds,
-  replaceMessage,
-  replaceMessages,
-} from '@/core/session/messageIndex'
-import { mergeMessageUpdate } from '@/core/session/messageMerge'
-import { messageIdentity } from '@/core/session/messageOrder'
+import { rememberCleared, rememberDeleted } from '@/core/session/deletedHere'
+import { findSameIdentity, messageIds, replaceMessage } from '@/core/session/messageIndex'
 import { messagePreviewText } from '@/core/session/messagePreview'
-import { forgetReaders, withKnownReaders } from '@/core/session/readers'
-import { asItself, isChangeKnownIn } from '@/core/session/sameMessage'
+import { forgetReaders } from '@/core/session/readers'
 import { DELETED, withoutQuotes } from '@/core/session/withoutQuotes'
 import type { GetSession, MessageOperations, SetSession } from '@/core/session/sessionState'
-import { noteWritten } from '@/core/session/noteWritten'
+import { takeTexts } from '@/core/session/takeTexts'
 import { keepMark, readAndEmpty, storeTexts } from '@/core/session/unread'
 
 /** What stays of a message that its author took back. Nothing may repair it, or its text would return. */
@@ -53,18 +35,6 @@ const withChange = ({ takenEdits = [] }: ChatMessage, changeId: string): string[
 export function messageOperations(set: SetSession, get: GetSession): MessageOperations {
   const conversation = (peer: string) => openConversation(set, get, peer)
 
-  /** Whoever writes for the first time comes into the list of chats. */
-  const listChat = (peer: string, message: ChatMessage) => {
-    if (!findContact(get().contacts, peer)) get().touchContact(peer, messagePreviewText(message), message.ts)
-  }
-
-  /** Whether messages may show in a chat that was removed; the first new one brings it back. */
-  const passesHiddenChat = (peer: string, message: ChatMessage): boolean => {
-    const decision = hiddenChatDecision(hiddenChatMarker(get().jid, peer), message)
-    if (decision === 'unhide') get().allowChatBack(peer)
-    return decision !== 'drop'
-  }
-
   /** Whether nobody can ask for these messages any more. */
   const mayForget = (peer: string, refusal: string, ids?: string[]): boolean => {
     if (forgetMessageRecoveryAuthorization(bareJid(get().jid), bareJid(peer), ids)) return true
@@ -74,73 +44,17 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
 
   return {
     addMessage: (message) => get().addMessages(message.mine ? message.to : message.from, [message]).length > 0,
-
-    addMessages(peer, messages) {
+    prependMessages: (peer, messages) => get().addMessages(peer, messages, 'archive').length,
+    addMessages(peer, messages, way = messages[0]?.fromArchive ? 'archive' : 'live') {
       const chat = conversation(peer)
       if (!chat) return []
-      const { account } = chat
-      const isDeleted = messages[0]?.fromArchive
-        ? deletedFromArchive(account, peer)
-        : (message: ChatMessage) => isDeletedHere(account, peer, message)
-      const added: ChatMessage[] = []
-      let { list } = chat
-      for (const received of messages) {
-        if (isHiddenMessage(received)) continue
-        const message = asItself(received, (same) => findSameIdentity(list, same))
-        if (message.mine) noteWritten(peer, !message.fromArchive)
-        if (isDeleted(message) || !passesHiddenChat(peer, message)) continue
-        if (message.omemoError && isChangeKnownIn(list)(message)) continue
-
-        const stored = findSameIdentity(list, message)
-        if (stored) {
-          const update = mergeMessageUpdate(stored, message)
-          if (update) list = replaceMessage(list, stored, withKnownReaders(peer, update))
-          continue
-        }
-        const placed =
-          message.place === undefined && !message.fromArchive ? { ...message, place: placeAtEnd(peer, list) } : message
-        list = insertMessages(list, [withKnownReaders(peer, placed)])
-        added.push(message)
-      }
+      const { list, added } = takeTexts({ ...chat, peer }, messages, way)
       chat.store(list)
-      const last = added.at(-1)
-      if (last) listChat(peer, last)
+      const last = list.at(-1)!
+      // Whoever writes for the first time comes into the list of chats.
+      if (added.length > 0 && !findContact(get().contacts, peer))
+        get().touchContact(peer, messagePreviewText(last), last.ts)
       return added
-    },
-
-    prependMessages(peer, messages) {
-      const chat = conversation(peer)
-      if (!chat) return 0
-      const marker = hiddenChatMarker(get().jid, peer)
-      const decide = (message: ChatMessage) => hiddenChatDecision(marker, { ...message, fromArchive: true })
-      const isKnownChange = isChangeKnownIn(chat.list)
-      const page = withoutDeletedHere(chat.account, peer, withoutHiddenMessages(messages)).filter(
-        (message) => message.id && decide(message) !== 'drop' && !isKnownChange(message),
-      )
-      if (!page.length) return 0
-      if (page.some(({ mine }) => mine)) noteWritten(peer, false)
-      if (marker) get().allowChatBack(peer)
-
-      const merged = new Map<ChatMessage, ChatMessage>()
-      const added = new Map<string, ChatMessage>()
-      const find = (same: ChatMessage) => findSameIdentity(chat.list, same) ?? added.get(messageIdentity(same))
-      for (const received of page) {
-        const message = asItself(received, find)
-        if (message !== received && withoutDeletedHere(chat.account, peer, [message]).length === 0) continue
-        const stored = findSameIdentity(chat.list, message)
-        if (stored) {
-          const update = mergeMessageUpdate(merged.get(stored) ?? stored, message)
-          if (update) merged.set(stored, withKnownReaders(peer, update))
-        } else {
-          const identity = messageIdentity(message)
-          const twin = added.get(identity)
-          added.set(identity, twin ? (mergeMessageUpdate(twin, message) ?? twin) : withKnownReaders(peer, message))
-        }
-      }
-      const next = insertMessages(replaceMessages(chat.list, merged), [...added.values()])
-      chat.store(next)
-      if (next !== chat.list) listChat(peer, next.at(-1)!)
-      return added.size
     },
 
     patchOwnMessage(id, fields) {

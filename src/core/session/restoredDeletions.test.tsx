@@ -51,7 +51,7 @@ test('where local storage is full, a chat that was cleared and removed stays so,
 
 test('what a backup brought back comes from the archive too, but nothing that was deleted around it', async () => {
   localStorage.clear()
-  const { forgetDeleted, rememberCleared, rememberDeleted, withoutDeletedHere } = await openPage()
+  const { deletedHere, forgetDeleted, rememberCleared, rememberDeleted } = await openPage()
   const chat = Array.from({ length: 1000 }, (_, n) => ({
     id: `m${n}`,
     from: boris,
@@ -61,7 +61,10 @@ test('what a backup brought back comes from the archive too, but nothing that wa
     mine: false,
   }))
   const archived = chat.map((message) => ({ ...message, ts: message.ts + (message.ts % 7) * 1000 - 3000 }))
-  const shown = () => withoutDeletedHere(me, boris, archived).map(({ id }) => Number(id.slice(1)))
+  const shown = () => {
+    const isDeleted = deletedHere('archive', me, boris)
+    return archived.filter((message) => !isDeleted(message)).map(({ id }) => Number(id.slice(1)))
+  }
   const range = (from: number, to: number) => Array.from({ length: to - from }, (_, n) => from + n)
 
   rememberCleared(me, boris, chat.slice(0, 200)) // before the backup
@@ -80,7 +83,7 @@ test('what a backup brought back comes from the archive too, but nothing that wa
 
 test('of thousands that were deleted together none comes back, and what was left or is written later does', async () => {
   localStorage.clear()
-  const { rememberDeleted, withoutDeletedHere } = await openPage()
+  const { deletedHere, rememberDeleted } = await openPage()
   const chat = Array.from({ length: 5000 }, (_, n) => ({
     id: `m${n}`,
     from: n % 2 ? me : boris,
@@ -93,15 +96,16 @@ test('of thousands that were deleted together none comes back, and what was left
   const gone = chat.filter((message) => !stays.has(message))
   rememberDeleted(me, boris, gone, { left: [...stays] })
   const later = { ...chat[0]!, id: 'later', ts: chat.at(-1)!.ts + 1 }
-  expect(withoutDeletedHere(me, boris, [...chat, later])).toEqual([...stays, later])
+  const isDeleted = deletedHere('archive', me, boris)
+  expect([...chat, later].filter((message) => !isDeleted(message))).toEqual([...stays, later])
   const earlier = chat.slice(1, 30).map((message) => ({ ...message, ts: message.ts - 5000 })) // as the archive dates them
-  expect(withoutDeletedHere(me, boris, earlier)).toEqual([])
+  expect(earlier.every(isDeleted)).toBe(true)
   expect(localStorage.getItem(`tremzor.deletedHere.v1:${boris}:${me}`)!.length).toBeLessThan(20_000)
 })
 
 test('a closed text of a group stays away when it was sent twice, but not what a bot writes under the same id', async () => {
   localStorage.clear()
-  const { isDeletedHere, rememberDeleted, withoutDeletedHere } = await openPage()
+  const { deletedHere, rememberDeleted } = await openPage()
   const room = 'dacha@rooms.kavinta.test'
   const text = { from: room, to: room, body: '', ts: 1000, mine: false, mucNick: 'Боря', expectedSender: boris }
   const copy = (id: string, archiveId: string, more: object) => ({
@@ -115,13 +119,13 @@ test('a closed text of a group stays away when it was sent twice, but not what a
   rememberDeleted(me, room, [copy('1', 'a1', closed), copy('2', 'a2', {})])
   const again = [copy('1', 'a3', closed), copy('1', 'a3', opened), copy('2', 'a4', {})]
   const strangers = copy('1', 'a5', { ...closed, expectedSender: 'vera@kavinta.test' })
-  expect(withoutDeletedHere(me, room, [...again, strangers])).toEqual([again[2], strangers])
-  expect([...again, strangers].map((live) => isDeletedHere(me, room, live))).toEqual([true, true, false, false])
+  for (const way of ['archive', 'live'] as const)
+    expect([...again, strangers].map(deletedHere(way, me, room))).toEqual([true, true, false, false])
 })
 
 test('who deletes the first text of a simple bot gets the next one under the same id, but no text that was sent twice', async () => {
   localStorage.clear()
-  const { rememberDeleted, withoutDeletedHere } = await openPage()
+  const { deletedHere, rememberDeleted } = await openPage()
   const copy = (id: string, archiveId: string, encrypted: boolean) => {
     const text = { from: boris, to: me, body: '', ts: 1000, mine: false }
     return { ...text, id, encrypted, stanzaIds: [{ by: me, id: archiveId }] }
@@ -129,5 +133,6 @@ test('who deletes the first text of a simple bot gets the next one under the sam
   const gone = [copy('1', 'a1', false), copy('sealed', 'a2', true)]
   rememberDeleted(me, boris, gone)
   const next = copy('1', 'a3', false)
-  expect(withoutDeletedHere(me, boris, [...gone, next, copy('sealed', 'a4', true)])).toEqual([next])
+  const copies = [...gone, next, copy('sealed', 'a4', true)]
+  expect(copies.map(deletedHere('archive', me, boris))).toEqual([true, true, false, true])
 })

@@ -105,10 +105,10 @@ export function asItself(message: ChatMessage, find: (message: ChatMessage) => C
  * from another own device.
  */
 export function isChangeKnownIn(list: readonly ChatMessage[]): (message: ChatMessage) => boolean {
-  const taken = new Set(
-    list.flatMap((message) => message.takenEdits?.map((id) => messageIdentity({ ...message, id })) ?? []),
-  )
-  return (message) => message.omemoError === true && taken.has(messageIdentity(message))
+  let known: Set<string> | undefined // most texts open, and nobody asks
+  const changes = () =>
+    list.flatMap((message) => message.takenEdits?.map((id) => messageIdentity({ ...message, id })) ?? [])
+  return (message) => message.omemoError === true && (known ??= new Set(changes())).has(messageIdentity(message))
 }
 
 // Who has only an id

@@ -1,5 +1,6 @@
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import type { Contact, RoomAbsence, TroubledVoiceLink } from '@/core/session/contact'
+import type { Way } from '@/core/session/deletedHere'
 
 export type ConnectionState = 'idle' | 'connecting' | 'online' | 'error' | 'reconnecting' | 'offline'
 
@@ -96,7 +97,7 @@ export interface MessageOperations {
   /** True when the message is new. A known one is merged. */
   addMessage: (message: ChatMessage) => boolean
   /** Several of one chat, which came the same way, as one change of it. Answers those that are new. */
-  addMessages: (peer: string, messages: readonly ChatMessage[]) => ChatMessage[]
+  addMessages: (peer: string, messages: readonly ChatMessage[], way?: Way) => ChatMessage[]
   /** Adds a page of older messages; answers how many are new. */
   prependMessages: (peer: string, messages: readonly ChatMessage[]) => number
   patchOwnMessage: (id: string, fields: Partial<Omit<ChatMessage, 'id'>>) => void

@@ -1,14 +1,14 @@
 import { type Bytes, fromBase64, toHex } from '@/core/bytes'
 import { userErrorText } from '@/core/errorText'
 import { gunzipBytes } from '@/core/gzip'
-import { bareJid, localPart, sameBareJid, peerOfKey } from '@/core/jid'
+import { bareJid, isChatOf, localPart, peerOfKey, sameBareJid } from '@/core/jid'
 import { decisionsRestored } from '@/core/decisionCopy'
 import { log } from '@/core/log/logger'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
-import { withoutDeletedHere } from '@/core/session/deletedHere'
-import { hiddenChatDecision, hiddenChatMarker } from '@/core/session/hiddenChats'
+import { deletedHere } from '@/core/session/deletedHere'
+import { passesHiddenChat } from '@/core/session/hiddenChats'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -29,7 +29,6 @@ import {
 } from '@/crypto/transfer/transferCrypto'
 import { takeRoomPeople } from '@/crypto/trust/roomPeople'
 import type { Element } from '@/xmpp/client/createXmppClient'
-import { isChatOf } from '@/xmpp/history/mergeHistory'
 
 const RETRY_MS = 3000
 /** Counted while connected; offline it waits. */
@@ -186,10 +185,8 @@ const arrived = (message: ChatMessage): ChatMessage =>
 
 /** The other device knows nothing of what was deleted here, and of the chats that were removed. */
 function withoutDeleted(account: string, peer: string, messages: readonly ChatMessage[]): ChatMessage[] {
-  const marker = hiddenChatMarker(account, peer)
-  return withoutDeletedHere(account, peer, messages).filter(
-    (message) => hiddenChatDecision(marker, { ...message, fromArchive: true }) !== 'drop',
-  )
+  const isDeleted = deletedHere('archive', account, peer)
+  return messages.filter((message) => !isDeleted(message) && passesHiddenChat(account, peer, message, 'archive'))
 }
 
 /** What was deleted on the other device, this one may have as messages that will never open. */

@@ -8,7 +8,7 @@ import { placePage } from '@/core/places/messagePlaces'
 import { isSignalChatMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { contactOf, isRoomJid } from '@/core/session/contactOf'
-import { clearedUpTo, withoutDeletedHere } from '@/core/session/deletedHere'
+import { clearedUpTo, deletedHere } from '@/core/session/deletedHere'
 import { isArchiveCatchUpActive } from '@/core/session/archiveCatchUpActive'
 import { findByAnyId, findSameIdentity, messageIds } from '@/core/session/messageIndex'
 import { repairs } from '@/core/session/messageMerge'
@@ -224,7 +224,9 @@ async function storePage(
   owner: ArchiveOwner,
 ) {
   const known = messagesWith(chat)
-  let messages = placePage(known, withoutDeletedHere(account, chat, page.messages), { before })
+  const isDeleted = deletedHere('archive', account, chat)
+  const left = page.messages.filter((message) => !isDeleted(message))
+  let messages = placePage(known, left, { before })
   const firstPlace = messages[0]?.place ?? before
   const find = (message: ChatMessage) => findSameIdentity(known, message)
   const added = messages.filter((message) => !find(asItself(message, find)))

@@ -3,8 +3,7 @@ import { conversationKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { changeRecord } from '@/core/recordDatabase'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import type { Chats } from '@/xmpp/history/mergeHistory'
-import { readMessages } from '@/xmpp/history/storedMessage'
+import { type Chats, readMessages } from '@/xmpp/history/storedMessage'
 
 /*
  * Where no shell stores the history, the archive brings the messages back. Missed calls aren't in any archive: the

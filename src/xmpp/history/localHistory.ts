@@ -2,33 +2,30 @@ import { contactOf, isRoomJid } from '@/core/session/contactOf'
 import { signal } from '@/core/signal'
 import { wait } from '@/core/wait'
 import { errorText } from '@/core/errorText'
-import { bareJid, isCabinRoom, peerOfKey } from '@/core/jid'
+import { bareJid, isCabinRoom, isChatOf, peerOfKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { nextTask } from '@/core/nextTask'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { forgetDeleted, withoutDeletedLately, withoutTakenBack } from '@/core/session/deletedHere'
+import { deletedHere, forgetDeleted } from '@/core/session/deletedHere'
 import { messageIds } from '@/core/session/messageIndex'
 import { PLACE_STEP, placeOf } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
-import { noteWritten } from '@/core/session/noteWritten'
+import { takeTexts } from '@/core/session/takeTexts'
 import { countAllTexts, storeTexts } from '@/core/session/unread'
 import { noteThere } from '@/xmpp/actions/recentChanges'
 import { keepCalls, readCalls } from '@/xmpp/history/callRecords'
 import { rememberChats, rememberedChats } from '@/xmpp/history/rememberedChats'
 import { lastSent } from '@/xmpp/history/sentTexts'
 import { ensureContact } from '@/xmpp/roster/roster'
-import { readMessages } from '@/xmpp/history/storedMessage'
+import { type Chats, readMessages } from '@/xmpp/history/storedMessage'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
-import { type Chats, isChatOf, mergeChatLists, rememberStoredCopies } from '@/xmpp/history/mergeHistory'
 
 const HISTORY_SAVE_DELAY_MS = 1200
 const LONGEST_SAVE_DELAY_MS = 10_000
 const FIRST_RETRY_MS = 2000
 const MAX_RETRY_MS = 60_000
-/** Shells that store the history, and give it back unchanged. */
-const SHELLS_WITH_HISTORY: readonly unknown[] = ['win32', 'darwin', 'linux', 'android']
 
 let started = false
 /** The account whose chats are loaded. */
@@ -176,20 +173,14 @@ function settled(message: ChatMessage, sent: ReadonlyMap<string, number>): ChatM
 
 function takeStoredChats(owner: string, stored: Chats) {
   const { messages } = useSession.getState()
-  const mayHeal = SHELLS_WITH_HISTORY.includes(platformBridge()?.platform)
   const merged: Record<string, ChatMessage[]> = {}
   const sent = lastSent(owner)
-  for (const [chatKey, all] of Object.entries(stored)) {
-    const list = withoutDeletedLately(owner, peerOfKey(owner, chatKey), all)
-    if (!list.length) continue
-    if (list.some(({ mine }) => mine)) noteWritten(peerOfKey(owner, chatKey), false)
-    const current = messages[chatKey] ?? []
-    if (mayHeal && current.length) rememberStoredCopies(owner, chatKey, list)
-    const next = mergeChatLists(
-      current,
-      list.map((message) => settled(message, sent)),
-    )
-    if (next !== current) merged[chatKey] = next
+  for (const [chatKey, copies] of Object.entries(stored)) {
+    const list = messages[chatKey] ?? []
+    const chat = { account: owner, peer: peerOfKey(owner, chatKey), list }
+    const settledCopies = copies.map((message) => settled(message, sent))
+    const next = takeTexts(chat, settledCopies, 'disk').list
+    if (next !== list) merged[chatKey] = next
   }
   storeTexts(useSession.setState, useSession.getState, merged)
   for (const [chatKey, list] of Object.entries({ ...messages, ...merged }))
@@ -329,15 +320,14 @@ export function listStoredGroups(): void {
  */
 export async function exportAllHistory(): Promise<{ chats: Record<string, ChatMessage[]> }> {
   const { jid, messages } = useSession.getState()
-  const chats: Record<string, ChatMessage[]> = {}
+  const account = bareJid(jid)
   // Once loaded, the session store holds everything.
-  const stored = jid && !localHistoryReady ? await readStoredChats(bareJid(jid)) : {}
-  for (const source of [stored, messages])
-    for (const [chatKey, conversation] of Object.entries(source)) {
-      const list = storable(conversation)
-      if (list.length) chats[chatKey] = chats[chatKey] ? mergeChatLists(chats[chatKey], list) : list
-    }
-  return { chats }
+  const stored = jid && !localHistoryReady ? await readStoredChats(account) : {}
+  const chats = Object.keys({ ...stored, ...messages }).map((chatKey) => {
+    const chat = { account, peer: peerOfKey(account, chatKey), list: storable(messages[chatKey] ?? []) }
+    return [chatKey, takeTexts(chat, storable(stored[chatKey] ?? []), 'disk').list] as const
+  })
+  return { chats: Object.fromEntries(chats.filter(([, list]) => list.length > 0)) }
 }
 
 /** Merges the chats of a backup into the account's. They are stored like any others that change. */
@@ -352,15 +342,15 @@ export function importHistory(chats: Chats): { added: number; replaced: number }
   for (const [chatKey, conversation] of Object.entries(chats)) {
     if (account && !isChatOf(account, chatKey)) continue
     const peer = peerOfKey(account, chatKey)
-    const saved = withoutTakenBack(account, peer, storable(readMessages(conversation)))
-    const list = saved.map((message) => settled(message, sent))
-    if (!list.length) continue
+    const isTakenBack = deletedHere('backup', account, peer)
+    const saved = storable(readMessages(conversation)).filter((message) => !isTakenBack(message))
+    if (!saved.length) continue
     imported.push(chatKey)
-    forgetDeleted(account, peer, list)
+    forgetDeleted(account, peer, saved)
     allowChatBack(peer)
-    if (list.some(({ mine }) => mine)) noteWritten(peer, false)
     const current = messages[chatKey] ?? []
-    const next = mergeChatLists(current, list, { movesShown: true })
+    const copies = saved.map((message) => settled(message, sent))
+    const next = takeTexts({ account, peer, list: current }, copies, 'backup').list
     if (next === current) continue
     merged[chatKey] = next
     added += Math.max(0, next.length - current.length)

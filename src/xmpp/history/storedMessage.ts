@@ -1,6 +1,8 @@
 import { isRecord } from '@/core/json'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
+export type Chats = Readonly<Record<string, ChatMessage[]>>
+
 type Check = (value: unknown) => boolean
 
 const isText: Check = (value) => typeof value === 'string'

@@ -7,7 +7,7 @@ import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { contactOf, isRoomJid } from '@/core/session/contactOf'
-import { isDeletedHere } from '@/core/session/deletedHere'
+import { deletedHere } from '@/core/session/deletedHere'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { applyOwnChange, isQueuedChange, type QueuedChange, transmitChange } from '@/xmpp/actions/transmitChange'
@@ -84,8 +84,7 @@ function onChangeFailed({ id, to, change, error = '' }: QueuedChange): void {
 function dropDeleted({ id, to }: OutboxItem): void {
   const { jid, deleteMessageLocal } = useSession.getState()
   const text = findOwnMessage(id, to)
-  // By its name alone: its time is that of this device's clock.
-  if (text && isDeletedHere(bareJid(jid), to, { ...text, encrypted: true })) deleteMessageLocal(to, text)
+  if (text && deletedHere('disk', bareJid(jid), to)(text)) deleteMessageLocal(to, text)
 }
 
 function create(): TextOutbox {
