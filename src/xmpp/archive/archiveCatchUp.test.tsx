@@ -8,7 +8,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { storeHeldItems } from '@/core/storedItem'
 import { MESSAGE_ACTION_PREFIX } from '@/core/protocol/hiddenBody'
 import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
-import { loadArchiveSyncPoint } from '@/xmpp/archive/syncPoint'
+import { loadArchiveSyncPoint, readWaitingAgain } from '@/xmpp/archive/syncPoint'
 import { fakeArchive, type FakeArchive } from '@/xmpp/testing/archive'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
@@ -188,6 +188,28 @@ test('a word of a newer version, which nobody here understands, is read once', a
   await catchUpArchive()
   expect(bodies()).toEqual(['new'])
   expect(loadArchiveSyncPoint(anna).lastId).toBe('2')
+})
+
+test.each([
+  ['a shell stores it, waits there', true, 1],
+  ['nothing is stored, is read at each start', false, 10],
+])('a text of a device that nobody has decided on, where %s', async (_where, isStored, pages) => {
+  if (isStored) window.tremzorchat = { platform: 'win32', historyPut: () => Promise.resolve({ ok: true }) }
+  plug(encryption.isReady, () => true)
+  plug(encryption.getDeviceId, () => 7)
+  plug(encryption.decryptMessage, async () => ({ is: 'closed', why: 'decision', hint: 'Ждёт.' }))
+  archive.messages = [text('first'), encryptedFor('waits', 7), ...Array.from({ length: 599 }, (_, n) => text(`m${n}`))]
+  const starts = async () => {
+    archive.pages = 0
+    await catchUpArchive()
+    return archive.pages
+  }
+  await starts()
+  expect(await starts()).toBe(pages)
+  expect(await starts()).toBe(pages)
+  readWaitingAgain(anna)
+  expect(await starts()).toBe(10)
+  expect(await starts()).toBe(pages)
 })
 
 test('what a new device had no keys for is read again once a backup brought them, and is no news', async () => {

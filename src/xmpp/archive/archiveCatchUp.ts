@@ -4,6 +4,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { nextTask } from '@/core/nextTask'
 import { inOneChange } from '@/core/observableStore'
+import { platformBridge } from '@/core/platform/bridgeTypes'
 import { type ArchiveClock, createArchiveClock } from '@/core/places/archiveClock'
 import { createForwardPlaces, type ForwardPlaces } from '@/core/places/forwardPlaces'
 import { serverNow } from '@/core/serverTime'
@@ -36,7 +37,12 @@ import { closeDirectGaps, noteFilledTo } from '@/xmpp/archive/historyGaps'
 import { type LostTexts, watchLostTexts } from '@/xmpp/archive/lostTexts'
 import { isLastPage, readAhead } from '@/xmpp/archive/readAhead'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
-import { loadArchiveSyncPoint, mergeArchiveSyncPoints, saveArchiveSyncPoint } from '@/xmpp/archive/syncPoint'
+import {
+  loadArchiveSyncPoint,
+  mergeArchiveSyncPoints,
+  saveArchiveSyncPoint,
+  timesArchiveSetBack,
+} from '@/xmpp/archive/syncPoint'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryInTurn } from '@/xmpp/history/localHistory'
@@ -69,6 +75,8 @@ interface Progress {
   newestTs: number
   /** Set by a message that may be decrypted later: the sync point stays before it. */
   stopped: boolean
+  /** The sync point before the first one that opens with the user's word on a device alone. */
+  waiting?: ReturnType<typeof loadArchiveSyncPoint>['waiting']
 }
 
 function advance(progress: Progress, { archiveId, ts }: ArchiveItem): void {
@@ -153,11 +161,16 @@ function storeTexts({ account, places, result }: Run, page: readonly ReadItem[])
   return stored
 }
 
+/** A plain page has to read it anew at each start to show that it waits. */
+const waitsForDecision = ({ omemoTrustHelp }: ChatMessage) =>
+  omemoTrustHelp === true && platformBridge()?.historyPut !== undefined
+
 /** An edit or a retraction is answered, and waits for the end of its page. `text`: what the entry became in its chat. */
 function takeItem({ account, progress }: Run, { item, reading }: ReadItem, text?: ChatMessage) {
   const peer = archivePeerOf(item.msg, account)
   const isClosed = text?.omemoError && hasKeyForThisDevice(item.msg) && !hasReadableCopy(peer, text)
-  if (isClosed || reading.kind === 'blocked') progress.stopped = true
+  if (isClosed && waitsForDecision(text)) progress.waiting ??= { lastId: progress.newestId, lastTs: progress.newestTs }
+  else if (isClosed || reading.kind === 'blocked') progress.stopped = true
   advance(progress, item)
   return reading.kind === 'action' ? { peer, parsed: reading } : undefined
 }
@@ -276,7 +289,12 @@ async function runArchiveCatchUp(
     preserveSessions: restarting,
     clock: createArchiveClock(),
     places: createForwardPlaces(account, begins),
-    progress: { newestId: cursor, newestTs: restarting ? 0 : (known.lastTs ?? 0), stopped: false },
+    progress: {
+      newestId: cursor,
+      newestTs: restarting ? 0 : (known.lastTs ?? 0),
+      stopped: false,
+      waiting: restarting ? undefined : known.waiting,
+    },
     result: { ...NOTHING },
   }
   log.marker('MAM_CATCHUP_START', cursor ? `after:${cursor}` : `start:${start}`)
@@ -289,6 +307,7 @@ async function runArchiveCatchUp(
       ...(after ? { after } : { filter: { start } }),
     })
   }
+  const setBack = timesArchiveSetBack()
   /** Saves the sync point; answers whether that worked. */
   const saveProgress = async (lastId: string | undefined): Promise<boolean> => {
     const newest = { lastId, lastTs: run.progress.newestTs }
@@ -297,8 +316,10 @@ async function runArchiveCatchUp(
     const point = merged ?? (run.result.pages > 0 ? { lastTs: Date.parse(start) } : null)
     // What lies before the point isn't read again: the shell must store it first, or a crash now would lose it.
     const stored = point !== null && (await flushLocalHistoryInTurn()) && owner.current
-    if (stored) saveArchiveSyncPoint(account, { ...point, archiveOnly: true, ...(device !== undefined && { device }) })
-    return stored
+    if (!stored || setBack !== timesArchiveSetBack()) return false
+    const { waiting } = run.progress
+    saveArchiveSyncPoint(account, { ...point, archiveOnly: true, device, waiting })
+    return true
   }
   let savedAt = Date.now()
   let capped = false

@@ -12,6 +12,7 @@ import { keepStoredList, readStoredList } from '@/core/storedList'
 import { catchUpArchiveAgain } from '@/xmpp/archive/archiveCatchUp'
 import { awaitedPages, fetchMamHistory, type Stretch } from '@/xmpp/archive/chatHistoryPages'
 import { noteUntriedInRoom, readMissedInJoinedRooms } from '@/xmpp/archive/roomCatchUp'
+import { readWaitingAgain } from '@/xmpp/archive/syncPoint'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { flushLocalHistoryInTurn } from '@/xmpp/history/localHistory'
 import { encryption } from '@/xmpp/ports'
@@ -80,6 +81,7 @@ export function noteDecision(): void {
   const { account } = decision()
   decision().read = new Set()
   keepStoredList(keyOf(account), [])
+  readWaitingAgain(account)
 }
 
 /**

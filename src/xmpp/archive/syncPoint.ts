@@ -1,11 +1,17 @@
 import { bareJid } from '@/core/jid'
+import { isRecord, recordOf } from '@/core/json'
 import { holdItem, parseItem } from '@/core/storedItem'
 
-/** How far this device has read the account's archive. */
-interface ArchiveSyncPoint {
+interface ArchivePoint {
   lastId?: string
   /** Milliseconds. */
   lastTs?: number
+}
+
+/** How far this device has read the account's archive. */
+interface ArchiveSyncPoint extends ArchivePoint {
+  /** Before the first text that waits for the user's word on its device. */
+  waiting?: ArchivePoint
   /** Set by the catch-up, which stores messages in the archive's order. */
   archiveOnly?: boolean
   /** The device whose keys the messages were read with. Earlier versions kept none. */
@@ -14,11 +20,17 @@ interface ArchiveSyncPoint {
 
 const key = (account: string) => `tremzorchat-mam-sync:${bareJid(account)}`
 
+const readPoint = ({ lastId, lastTs }: Record<string, unknown>): ArchivePoint => ({
+  ...(typeof lastId === 'string' && lastId && { lastId }),
+  ...(typeof lastTs === 'number' && Number.isFinite(lastTs) && { lastTs }),
+})
+
 export function loadArchiveSyncPoint(account: string): ArchiveSyncPoint {
-  const { lastId, lastTs, archiveOnly, device } = (parseItem(key(account)) ?? {}) as Record<string, unknown>
+  const stored = recordOf(parseItem(key(account)))
+  const { archiveOnly, device, waiting } = stored
   return {
-    ...(typeof lastId === 'string' && lastId && { lastId }),
-    ...(typeof lastTs === 'number' && Number.isFinite(lastTs) && { lastTs }),
+    ...readPoint(stored),
+    ...(isRecord(waiting) && { waiting: readPoint(waiting) }),
     ...(archiveOnly === true && { archiveOnly }),
     ...(Number.isSafeInteger(device) && { device: device as number }),
   }
@@ -27,6 +39,18 @@ export function loadArchiveSyncPoint(account: string): ArchiveSyncPoint {
 /** Where nothing can be stored, it holds as long as the page is open: a long catch-up goes on from there. */
 export const saveArchiveSyncPoint = (account: string, point: ArchiveSyncPoint): void =>
   void holdItem(key(account), JSON.stringify(point))
+
+let timesSetBack = 0
+/** Whoever reads meanwhile must not save how far he has come. */
+export const timesArchiveSetBack = (): number => timesSetBack
+
+/** The user has decided on a device: what waited for that is read again. */
+export function readWaitingAgain(account: string): void {
+  const { waiting, archiveOnly, device } = loadArchiveSyncPoint(account)
+  if (!waiting) return
+  timesSetBack++
+  saveArchiveSyncPoint(account, { ...waiting, archiveOnly, device })
+}
 
 /** Never goes back in time; null when there is nothing to write. */
 export function mergeArchiveSyncPoints(old: ArchiveSyncPoint, next: ArchiveSyncPoint): ArchiveSyncPoint | null {
