@@ -1,6 +1,6 @@
 import { log } from '@/core/log/logger'
 import { changeRecord } from '@/core/recordDatabase'
-import { readItem, writeItem } from '@/core/storedItem'
+import { holdItem, itemKeys, readItem, storeHeldItems, takeHeldItem, writeItem } from '@/core/storedItem'
 import { withTimeout } from '@/core/withTimeout'
 
 /** As long as queued messages wait for theirs: a busy device takes ten seconds right after a start. */
@@ -125,43 +125,30 @@ export const itemsCopy = (name: string, keyPrefix: string, putBack: (key: string
   )
 
 /**
- * Such items for decisions that must hold where local storage is full, too: what it refuses lies here and in the second
- * copy until there is room. Neither call fails. Nothing is ever taken out, since the copy would bring it back: write
+ * Such items for decisions that must hold where local storage is full, too: what it refuses lies in memory and in the
+ * second copy until there is room. Neither call fails. Nothing is ever taken out, since the copy would bring it back: write
  * what stands for nothing.
  */
 export function keptItems(name: string, keyPrefix: string, onRestored: (key: string) => void = () => {}) {
-  const refused = new Map<string, string>()
   /** What was decided on this page is newer than any copy. */
   const decided = new Set<string>()
-
-  const read = (key: string) => refused.get(key) ?? readItem(key)
-  /** Answers whether local storage has everything now. */
-  function store(): boolean {
-    for (const [key, text] of refused) if (writeItem(key, text)) refused.delete(key)
-    return refused.size === 0
-  }
-  if (typeof window !== 'undefined') window.addEventListener('storage', ({ key }) => key && refused.delete(key)) // another tab has decided since
-
   const copy = decisionCopy<Record<string, string>>(
     name,
-    () => {
-      const keys = [...Object.keys(localStorage).filter((key) => key.startsWith(keyPrefix)), ...refused.keys()]
-      return Object.fromEntries(keys.map((key) => [key, read(key) ?? '']))
-    },
+    () => Object.fromEntries(itemKeys(keyPrefix).map((key) => [key, readItem(key) ?? ''])),
     (items) => {
-      const newer = Object.entries(items).filter(([key, text]) => !decided.has(key) && read(key) !== text)
-      for (const [key, text] of newer) refused.set(key, text)
-      const isStored = store()
+      const newer = Object.entries(items).filter(([key, text]) => !decided.has(key) && readItem(key) !== text)
+      for (const [key, text] of newer) takeHeldItem(key, text)
+      const isStored = storeHeldItems(keyPrefix)
       for (const [key] of newer) onRestored(key)
       return isStored
     },
   )
   return {
-    read,
+    read: readItem,
     write(key: string, text: string): void {
       decided.add(key)
-      refused.set(key, text)
-      copy.save(store())
+      holdItem(key, text)
+      copy.save(storeHeldItems(keyPrefix))
     },
   }
 }

@@ -21,16 +21,16 @@ export const announceItem = (key: string, oldValue: string | null, newValue: str
 
 /**
  * Held items are known in all tabs, like stored ones: another tab's second copy would forget them. `tell` reaches the
- * others; the answer takes what they tell.
+ * others, which take it with `takeHeldItem`.
  */
-export function shareHeldItems(tell: TellHeld): TellHeld {
-  tellOthers = tell
-  return (key, text) => {
-    if (text === undefined) return void refused.delete(key)
-    const before = readItem(key)
-    refused.set(key, text)
-    announceItem(key, before, text)
-  }
+export const shareHeldItems = (tell: TellHeld): void => void (tellOthers = tell)
+
+/** What another tab holds, or held when it ended. */
+export const takeHeldItem: TellHeld = (key, text) => {
+  if (text === undefined) return void refused.delete(key)
+  const before = readItem(key)
+  refused.set(key, text)
+  announceItem(key, before, text)
 }
 
 /** Whether it lies in memory since there was no room. */
@@ -47,6 +47,10 @@ export function readItem(key: string): string | null {
 
 /** What the item's text says; undefined when there is none, or it is damaged. */
 export const parseItem = (key: string): unknown => parseJson(readItem(key) ?? '')
+
+/** Those that begin alike, held ones too. */
+export const itemKeys = (prefix: string): string[] =>
+  [...Object.keys(localStorage), ...refused.keys()].filter((key) => key.startsWith(prefix))
 
 /** Null takes the item out. Answers whether that worked: otherwise the former one stays. */
 export function writeItem(key: string, text: string | null): boolean {
@@ -69,8 +73,8 @@ export function holdItem(key: string, text: string | null): boolean {
   return false
 }
 
-/** Answers whether local storage has everything now. */
-export function storeHeldItems(): boolean {
+/** Answers whether local storage has everything now, or all that begins alike. */
+export function storeHeldItems(prefix = ''): boolean {
   for (const [key, text] of refused) writeItem(key, text)
-  return refused.size === 0
+  return ![...refused.keys()].some((key) => key.startsWith(prefix))
 }

@@ -1,5 +1,5 @@
 import { signal } from '@/core/signal'
-import { shareHeldItems } from '@/core/storedItem'
+import { shareHeldItems, takeHeldItem } from '@/core/storedItem'
 
 /** What tabs tell each other, also where local storage is full. Each piece of news is about an account. */
 type News = 'signed-out' | 'notes-written'
@@ -16,8 +16,8 @@ export function openTabChannel(): void {
   channel.addEventListener('message', ({ data }: MessageEvent<[News, string, number?]>) => heard.tell(...data))
 
   const items = new BroadcastChannel('tremzor-held-items')
-  const take = shareHeldItems((key, text) => items.postMessage([key, text]))
-  items.addEventListener('message', ({ data }: MessageEvent<[string, string?]>) => take(...data))
+  shareHeldItems((key, text) => items.postMessage([key, text]))
+  items.addEventListener('message', ({ data }: MessageEvent<[string, string?]>) => takeHeldItem(...data))
 }
 
 export const tellOtherTabs = (news: News, account: string): void => channel?.postMessage([news, account, Date.now()])

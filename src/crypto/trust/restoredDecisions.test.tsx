@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { localStorageOnDisk, untilInDatabase } from '@/core/testing/killedBrowser'
 
@@ -12,6 +12,7 @@ async function openPage() {
   const trust = await import('@/crypto/trust/deviceTrust')
   const rooms = await import('@/crypto/trust/roomRecipients')
   const { decisionsRestored } = await import('@/core/decisionCopy')
+  ;(await import('@/core/tabChannel')).openTabChannel()
   return { ...trust, ...rooms, restored: decisionsRestored }
 }
 
@@ -51,6 +52,23 @@ test('what was decided in the last minute outlives a killed browser', async () =
   expect(third.loadRoomRecipients(ME, ROOM)).toEqual([])
   expect(third.canEncryptToDevice(boris, 7)).toBe(false)
   expect(third.canEncryptToDevice(boris, 8)).toBe(false)
+})
+
+test('with a full storage the decision of one tab holds in the other, and outlives what that one decides', async () => {
+  const [first, second] = [await openPage(), await openPage()]
+  await Promise.all([first.restored(), second.restored()])
+  first.saveRoomRecipients(ME, ROOM, [boris])
+  const full = vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+    throw new Error('full')
+  })
+  onTestFinished(() => full.mockRestore())
+  first.saveRoomRecipients(ME, ROOM, [])
+  await vi.waitFor(() => expect(second.loadRoomRecipients(ME, ROOM)).toEqual([]))
+  second.saveRoomRecipients(ME, 'club@conference.kavinta.test', [boris])
+  await untilInDatabase('tremzor.omemo.roomRecipients', 'club@')
+  const third = await openPage()
+  await third.restored()
+  expect(third.loadRoomRecipients(ME, ROOM)).toEqual([])
 })
 
 test('newer settings stand, and so do those of a database that never answers', async () => {
