@@ -50,6 +50,7 @@ import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { readIfViewed } from '@/xmpp/notify/notificationPolicy'
 import { callsWhileAway, control, encryption, LONGEST_CALL_MS, messageTakers } from '@/xmpp/ports'
 import { hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
+import { senderDeviceOf } from '@/xmpp/receiving/envelope'
 import { isCallInvitation, isCallOutcome } from '@/xmpp/receiving/messageElement'
 import type { Reading } from '@/xmpp/receiving/parsedMessage'
 import { takenBy } from '@/xmpp/session/takenBy'
@@ -178,8 +179,11 @@ function takeItem({ account, progress }: Run, { item, reading }: ReadItem, text?
 const openTogether = (items: readonly ArchiveItem[]): Promise<void> =>
   encryption.openTogether(items.filter(({ msg }) => msg.attrs.type !== 'groupchat'))
 
-const invitesUs = ({ msg }: ArchiveItem, account: string): boolean =>
-  isCallInvitation(msg) && bareJid(msg.attrs.from) !== account
+/** A device that was refused rings nowhere, and so calls nobody in vain. */
+function invitesUs({ msg, ts = 0 }: ArchiveItem, account: string): boolean {
+  const from = bareJid(msg.attrs.from)
+  return isCallInvitation(msg) && from !== account && !encryption.isRefusedWriting(from, senderDeviceOf(msg), ts)
+}
 
 /**
  * Invitations that may still ring, by archive id. They are noted as missed only later, and a program that is closed

@@ -7,7 +7,7 @@ import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import { useSettings } from '@/core/settings/settingsStore'
 import { catchUpArchive } from '@/xmpp/archive/archiveCatchUp'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
-import { callsWhileAway, type StoredCall } from '@/xmpp/ports'
+import { callsWhileAway, encryption, type StoredCall } from '@/xmpp/ports'
 import { upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
@@ -110,23 +110,27 @@ test('a group keeps everything for whoever was away, also what a moderator remov
   expect(unreadIn(room)).toBe(50)
 })
 
-test('of what was said of calls meanwhile, only the invitations tell that somebody called', async () => {
+test('of what was said of calls meanwhile, only the invitations tell that somebody called, and none of a refused device', async () => {
   const [anna, boris] = await makePeople('anna', 'boris')
   const told = vi.fn()
   plug(callsWhileAway, told)
+  const refused = 13
+  plug(encryption.isRefusedWriting, (_jid, device) => device === refused)
   await signIn(anna!)
   await catchUpArchive()
   await disconnectXmpp()
 
   const [friend, phone] = await Promise.all([connectPeer(boris!), connectPeer(anna!, 'phone')])
-  const signal = async (peer: Peer, id: string, ...hints: Element[]) => {
+  const signal = async (peer: Peer, id: string, hints: Element[] = [], device = 1) => {
     const sealedCall = [xml('body'), xml('control', { xmlns: CONTROL_NS, kind: 'call' }), ...sealed('x')]
     const [body, kind, encrypted] = sealedCall
+    encrypted!.getChild('header')!.attrs.sid = String(device)
     await peer.client.send(xml('message', { type: 'chat', to: anna!.jid, id }, body, kind, encrypted, ...hints))
     await peer.client.iqCaller.get(xml('query', { xmlns: 'jabber:iq:roster' })) // by the answer it is archived
   }
-  const store = xml('store', { xmlns: NS.HINTS })
+  const store = [xml('store', { xmlns: NS.HINTS })]
   await signal(friend, 'call1', store)
+  await signal(friend, 'call2', store, refused)
   await signal(friend, 'm-ringing')
   await signal(phone, 'call1', store)
   // A program that is closed while the call may still ring hears of it the next time.

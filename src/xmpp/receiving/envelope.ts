@@ -45,7 +45,7 @@ function isOwnNick(message: Element, nick: string, me: string, ownNick: string |
   return real ? real === me : nick === ownNick && !isOfFormerOwner(message)
 }
 
-const senderDeviceOf = (message: Element) =>
+export const senderDeviceOf = (message: Element): number | undefined =>
   Number(message.getChild('encrypted', NS.OMEMO)?.getChild('header')?.attrs.sid) || undefined
 
 /** Undefined when the message names neither a sender nor a recipient. */
