@@ -27,7 +27,7 @@ import {
   isHideableChat,
   unhideChat,
 } from '@/core/session/hiddenChats'
-import { readAndEmpty, withTexts } from '@/core/session/unread'
+import { readAll, readAndEmpty, withTexts } from '@/core/session/unread'
 import type { ContactOperations, GetSession, SetSession } from '@/core/session/sessionState'
 
 /** What is left of a contact without his chat. */
@@ -222,7 +222,8 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
         hideChat(account, peer, buildHiddenChatMarker(get().messages[key] ?? [], serverNow(), useCurrentTime))
       }
       if (account) dropQueuedChat(peer)
-      readAndEmpty(set, get, peer) // it would count again when the chat returns
+      const read = isRoom(contact) ? readAll : readAndEmpty // a group returns with its past
+      read(set, get, peer) // it would count again when the chat returns
 
       const left = get()
       const { [peer]: _room, ...mucOccupantResources } = left.mucOccupantResources

@@ -191,6 +191,21 @@ test('what was on its way to a cleared chat is still news after a restart, thoug
   expect(row()?.unread).toBe(1)
 })
 
+test('whoever leaves a group and enters it again finds nothing new that he has read', () => {
+  const room = 'club@groups.a.test'
+  const enter = () => session().setContacts([{ jid: room, name: 'Клуб', kind: 'group' }])
+  const said = (n: number) => his(n, { from: room, to: room, stanzaIds: [{ by: room, id: `entry ${n}` }] })
+  enter()
+  session().prependMessages(room, [said(1), said(2)])
+  session().markRead(room)
+  session().removeChatLocal(room)
+  enter()
+  session().prependMessages(room, [said(1)])
+  session().markReadUpTo(room, 'entry 1') // as they know it
+  session().prependMessages(room, [said(2)])
+  expect(session().contacts.find(({ jid }) => jid === room)?.unread).toBe(0)
+})
+
 test('the past of an account that is new to the device is no news', () => {
   useChatPrefs.getState().patch(anna, { since: 2000 })
   come(his(1), his(2), his(3))
