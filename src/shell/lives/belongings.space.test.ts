@@ -2,7 +2,8 @@ import type { NamedTimer } from '@/assistant/timers/namedTimers'
 import type { BackupEnvelope } from '@/crypto/backup/backupFile'
 import type { Workspace } from '@/notes/screen/workspace'
 import type { NotesVault } from '@/notes/store/vaultFormat'
-import { type Parts, type TestDevice } from '@/shell/testing/device'
+import type { TestDevice } from '@/shell/testing/device'
+import { type Belongings, loadBelongings } from '@/shell/testing/belongings'
 import { Disk } from '@/shell/testing/disk'
 import { Family, nameOf } from '@/shell/testing/family'
 import { type Choice, type Life, lives, type Step } from '@/shell/testing/life'
@@ -64,6 +65,9 @@ class Household extends Family {
 async function begin(): Promise<Life> {
   const family = new Household(await makePeople('anna', 'boris', 'clara'))
   const browser = new Disk()
+  const belongings = new WeakMap<TestDevice, Belongings>()
+  const of = <T>(device: TestDevice, work: (own: Belongings) => T): T =>
+    device.does(() => work(belongings.get(device)!))
   const owners = new Map<Disk, Map<string, Owner>>()
   /** How often each timer rang. */
   const rings = new Map<string, number>()
@@ -88,7 +92,8 @@ async function begin(): Promise<Life> {
 
   /** The assistant follows the timers of whoever is signed in, and looks for the note that he was dictating. */
   function startAssistant(device: TestDevice): void {
-    device.does(({ own: { drafts, timers }, useSession }) => {
+    const { drafts, timers } = belongings.get(device)!
+    device.does(({ useSession }) => {
       let account: string | null | undefined
       const follow = () => {
         const now = useSession.getState().jid?.split('/')[0] ?? null
@@ -109,7 +114,8 @@ async function begin(): Promise<Life> {
     const open = screenOf(device)
     if (open) return open.workspace
     const { program } = device
-    const workspace = await device.does(async ({ own: { notes }, useSession }: Parts) => {
+    const { notes } = belongings.get(device)!
+    const workspace = await device.does(async ({ useSession }) => {
       const account = notes.accountOf(useSession.getState().jid)
       await notes.plugNotesVault(account)
       const opened = new notes.Workspace(account)
@@ -135,7 +141,7 @@ async function begin(): Promise<Life> {
   }
 
   /** What he does there changes some notes; the others stay as they were. */
-  function changeNotes(device: TestDevice, workspace: Workspace, work: (notes: Parts['own']['notes']) => void): void {
+  function changeNotes(device: TestDevice, workspace: Workspace, work: (notes: Belongings['notes']) => void): void {
     const texts = () => {
       const { notes, trash } = workspace.state.vault
       return new Map([
@@ -144,7 +150,7 @@ async function begin(): Promise<Life> {
       ])
     }
     const before = texts()
-    device.does(({ own }) => work(own.notes))
+    of(device, (own) => work(own.notes))
     const after = texts()
     for (const id of new Set([...before.keys(), ...after.keys()])) {
       if (before.get(id) === after.get(id)) continue
@@ -166,7 +172,8 @@ async function begin(): Promise<Life> {
     `${folder}/${title}: ${inShort(body)}`
 
   function seenIn(device: TestDevice): { browser: Seen; account: Seen } {
-    return device.does(({ own, useChatPrefs, useSession }) => {
+    const own = belongings.get(device)!
+    return device.does(({ useChatPrefs, useSession, useSettings }) => {
       const inBrowser: Seen = new Map()
       const account: Seen = new Map()
       const { byJid, folders } = useChatPrefs.getState()
@@ -179,7 +186,7 @@ async function begin(): Promise<Life> {
           `folder ${name}`,
           family.people.flatMap((one) => (jids.includes(one.jid) ? nameOf(one) : [])).join(),
         )
-      inBrowser.set('volume', String(own.settings.useSettings.getState().msgVolume))
+      inBrowser.set('volume', String(useSettings.getState().msgVolume))
       for (const { title, stickers } of own.stickers.useStickerStore.getState().packs)
         inBrowser.set(`stickers ${title}`, String(stickers.length))
 
@@ -234,7 +241,7 @@ async function begin(): Promise<Life> {
   }
 
   const timersOf = (device: TestDevice) =>
-    device.does(({ own: { timers } }) => timers.readTimers(timers.timerStorageKey(device.person.jid)!) ?? [])
+    of(device, ({ timers }) => timers.readTimers(timers.timerStorageKey(device.person.jid)!) ?? [])
   const pickTimer = ({ pick }: Choice, timers: readonly NamedTimer[]) =>
     pick(timers, ({ name }) => /\d+/.exec(name)![0])
   function endTimer(owner: Owner, { name }: { name: string }): void {
@@ -262,6 +269,7 @@ async function begin(): Promise<Life> {
   for (const [name, platform, disk] of cast) {
     const device = family.add(name, platform)
     if (disk) device.disk = disk
+    device.wireMore = async () => belongings.set(device, await loadBelongings())
     device.onStarted = () => startAssistant(device)
     await device.open()
     await pass(3000)
@@ -306,7 +314,7 @@ async function begin(): Promise<Life> {
       often: 3,
       does: (device, { number }) => {
         const msgVolume = number() % 100
-        device.does(({ own }) => own.settings.useSettings.getState().patch({ msgVolume }))
+        device.does(({ useSettings }) => useSettings.getState().patch({ msgVolume }))
         ownerOf(device, 'browser').put('volume', String(msgVolume))
       },
     },
@@ -315,7 +323,7 @@ async function begin(): Promise<Life> {
       does: async (device, { number }) => {
         const title = `Коты ${number()}`
         const cat = { blob: new Blob(['cat']), mime: 'image/png', name: 'cat.png' }
-        await device.does(({ own }) => own.stickers.importBlobsAsPack(title, [cat]))
+        await of(device, (own) => own.stickers.importBlobsAsPack(title, [cat]))
         ownerOf(device, 'browser').put(`stickers ${title}`, '1')
       },
     },
@@ -324,19 +332,18 @@ async function begin(): Promise<Life> {
       does: (device, { pick, number }) => {
         const friend = pick(friendsOf(device))
         const text = `Ещё не всё ${number()}`
-        device.does(({ own }) => own.drafts.writeComposerDraft(draftFor(device, friend), text, true))
+        of(device, (own) => own.drafts.writeComposerDraft(draftFor(device, friend), text, true))
         ownerOf(device, 'account').put(`draft for ${friend}`, text)
       },
     },
     'sends the message to': {
       often: 3,
       does: (device, { pick }) => {
-        const read = (friend: string) =>
-          device.does(({ own }) => own.drafts.readComposerDraft(draftFor(device, friend)))
+        const read = (friend: string) => of(device, (own) => own.drafts.readComposerDraft(draftFor(device, friend)))
         const friend = pick(friendsOf(device).filter(read))
         const text = read(friend)
-        device.does(({ own, sendChatMessage }) => {
-          own.drafts.writeComposerDraft(draftFor(device, friend), '')
+        of(device, ({ drafts }) => drafts.writeComposerDraft(draftFor(device, friend), ''))
+        device.does(({ sendChatMessage }) => {
           sendChatMessage(jidOf(friend), text).catch(() => {}) // the text shows what went wrong
         })
         ownerOf(device, 'account').put(`draft for ${friend}`, undefined)
@@ -378,7 +385,7 @@ async function begin(): Promise<Life> {
         const free = notes.filter((note) => !isLinked(note))
         const { id } = pickTitled(choice, free)
         const title = `Запись ${choice.number()}`
-        device.does(({ own }) => {
+        of(device, (own) => {
           own.notes.openNote(workspace, id)
           workspace.show({ titleEdit: { id, value: title } })
         })
@@ -410,7 +417,7 @@ async function begin(): Promise<Life> {
       often: 1,
       does: async (device, { number }) => {
         const title = `Заметка ${number()}`
-        const made = await device.does(({ own }) =>
+        const made = await of(device, (own) =>
           own.dictated.createNoteFromTre(device.person.jid, title, 'Сказано', () => true),
         )
         if ('id' in made) ownerOf(device, 'account').put(`note ${made.id}`, noteText({ title, body: 'Сказано' }))
@@ -420,16 +427,16 @@ async function begin(): Promise<Life> {
       often: 3,
       does: (device, { number }) => {
         const text = `Код ${number()}`
-        const { ok } = device.does(({ own }) => own.memory.saveMemory(device.person.jid, text))
+        const { ok } = of(device, (own) => own.memory.saveMemory(device.person.jid, text))
         if (ok) ownerOf(device, 'account').put(`memory ${text}`, 'yes')
       },
     },
     'has it forgotten': {
       often: 1,
       does: (device, { pick }) => {
-        const items = device.does(({ own }) => own.memory.readMemoryItems(device.person.jid)) ?? []
+        const items = of(device, (own) => own.memory.readMemoryItems(device.person.jid)) ?? []
         const item = pick(items, ({ text }) => /\d+/.exec(text)![0])
-        if (device.does(({ own }) => own.memory.removeMemoryItem(device.person.jid, item)))
+        if (of(device, (own) => own.memory.removeMemoryItem(device.person.jid, item)))
           ownerOf(device, 'account').put(`memory ${item.text}`, undefined)
       },
     },
@@ -439,7 +446,7 @@ async function begin(): Promise<Life> {
         const count = number()
         const [room, name, pin] = [`music-${count}@groups.kavinta.test`, `Каюта ${count}`, `${1000 + (count % 9000)}`]
         const owner = ownerOf(device, 'account')
-        const isKept = await succeeds(device.does(({ own }) => own.catalog.rememberRoom(room, name, undefined, pin)))
+        const isKept = await succeeds(of(device, (own) => own.catalog.rememberRoom(room, name, undefined, pin)))
         owner.put(`cabin ${name}`, pin, ...(isKept ? [] : [undefined]))
       },
     },
@@ -454,7 +461,7 @@ async function begin(): Promise<Life> {
         const name = `Чай ${number()}`
         const owner = ownerOf(device, 'account')
         const before = timersOf(device)
-        const { ok } = await device.does(({ own }) => own.timers.startNamedTimer(device.person.jid, seconds, name))
+        const { ok } = await of(device, (own) => own.timers.startNamedTimer(device.person.jid, seconds, name))
         if (!ok) return // he reads why
         const after = timersOf(device)
         for (const gone of before.filter(({ id }) => after.every((timer) => timer.id !== id))) endTimer(owner, gone)
@@ -467,7 +474,7 @@ async function begin(): Promise<Life> {
         const waiting = timersOf(device).filter(({ kind }) => kind !== 'due')
         const { id, name, kind } = pickTimer(choice, waiting)
         const change = kind === 'paused' ? 'resume' : 'pause'
-        const { ok } = await device.does(({ own }) => own.timers.changeNamedTimer(device.person.jid, id, change))
+        const { ok } = await of(device, (own) => own.timers.changeNamedTimer(device.person.jid, id, change))
         if (!ok) return
         const known = deadlines.get(name)!
         if (change === 'pause') {
@@ -484,7 +491,7 @@ async function begin(): Promise<Life> {
       does: async (device, choice) => {
         const timer = pickTimer(choice, timersOf(device))
         const change = timer.kind === 'due' ? 'dismiss' : 'cancel'
-        const { ok } = await device.does(({ own }) => own.timers.changeNamedTimer(device.person.jid, timer.id, change))
+        const { ok } = await of(device, (own) => own.timers.changeNamedTimer(device.person.jid, timer.id, change))
         if (ok) endTimer(ownerOf(device, 'account'), timer)
       },
     },
@@ -626,8 +633,8 @@ async function begin(): Promise<Life> {
     gather: async () => {
       for (const device of family.devices) device.does(() => screenOf(device)?.workspace.commitTitle())
       for (const device of family.devices) {
-        await inTime(device.does(({ own: { notes } }) => notes.openVaultOnce(device.person.jid)))
-        const { rooms } = await inTime(device.does(({ own: { catalog } }) => catalog.loadRoomCatalog()))
+        await inTime(of(device, ({ notes }) => notes.openVaultOnce(device.person.jid)))
+        const { rooms } = await inTime(of(device, ({ catalog }) => catalog.loadRoomCatalog()))
         catalogs.set(device, rooms)
         seenIn(device) // the first look at the drafts stores them once more
       }

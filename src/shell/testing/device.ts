@@ -10,40 +10,9 @@ import { type Person, serviceUrl } from '@/xmpp/testing/people'
 
 export type Platform = 'web' | 'desktop' | 'phone'
 
-/** What people make and choose for themselves. */
-async function loadBelongings() {
-  return {
-    drafts: { ...(await import('@/chat/drafts/chatDrafts')), ...(await import('@/chat/drafts/composerDraft')) },
-    notes: {
-      ...(await import('@/notes/store/backupVault')),
-      ...(await import('@/notes/store/vaultStore')),
-      ...(await import('@/notes/screen/noteActions')),
-      ...(await import('@/notes/screen/openWorkspaceVault')),
-      ...(await import('@/notes/screen/saveStateText')),
-      ...(await import('@/notes/screen/vaultActions')),
-      ...(await import('@/notes/screen/workspace')),
-    },
-    timers: {
-      ...(await import('@/assistant/timers/dueWatcher')),
-      ...(await import('@/assistant/timers/namedTimers')),
-    },
-    dictated: await import('@/assistant/notes/createNote'),
-    memory: await import('@/assistant/memory/memoryRecords'),
-    catalog: await import('@/cabins/catalog/roomCatalog'),
-    stickers: {
-      ...(await import('@/media/stickers/stickerBlobs')),
-      ...(await import('@/media/stickers/stickerPacks')),
-      ...(await import('@/media/stickers/stickerStore')),
-    },
-    settings: await import('@/core/settings/settingsStore'),
-    notesVault: (await import('@/crypto/notesPorts')).notesVault,
-  }
-}
-
 /** All that tests may call in a program. What is missing here joins with its module. */
 async function loadParts() {
   return {
-    own: await loadBelongings(),
     ...(await import('@/calls/engineDoor')),
     ...(await import('@/chat/actions/forwardMessage')),
     ...(await import('@/chat/composer/sendAttachments')),
@@ -56,6 +25,7 @@ async function loadParts() {
     ...(await import('@/core/session/messagePreview')),
     ...(await import('@/core/session/sessionStore')),
     ...(await import('@/core/session/storedMessages')),
+    ...(await import('@/core/settings/settingsStore')),
     ...(await import('@/crypto/backup/backupGate')),
     ...(await import('@/crypto/backup/createBackup')),
     ...(await import('@/crypto/backup/replaceKeysInUse')),
@@ -67,6 +37,7 @@ async function loadParts() {
     ...(await import('@/crypto/manager/managerState')),
     ...(await import('@/crypto/manager/ownDevices')),
     ...(await import('@/crypto/manager/pepNodes')),
+    ...(await import('@/crypto/notesPorts')),
     ...(await import('@/crypto/recovery/messageRecovery')),
     ...(await import('@/crypto/trust/deviceTrust')),
     ...(await import('@/crypto/trust/roomPeople')),
@@ -136,10 +107,6 @@ async function startProgram(platform: Platform, wireMore?: WireMore) {
   const { wireMedia } = await import('@/media/wiring')
   const { wireEncryption } = await import('@/crypto/wiring')
   const { wireMessaging } = await import('@/xmpp/wiring')
-  const { wireNotes } = await import('@/notes/wiring')
-  const { accountReset, signOutSteps } = await import('@/core/account/accountReset')
-  const { clearPendingAttachments } = await import('@/chat/drafts/pendingAttachments')
-  const { forgetSignalDrafts } = await import('@/chat/drafts/signalDrafts')
   const { openTabChannel } = await import('@/core/tabChannel')
   const { decisionsRestored } = await import('@/core/decisionCopy')
   const { useSettings } = await import('@/core/settings/settingsStore')
@@ -148,16 +115,11 @@ async function startProgram(platform: Platform, wireMore?: WireMore) {
   const { useShell } = await import('@/shell/main/shellStore')
   const parts = await loadParts()
   await decisionsRestored()
-  wireNotes()
   await wireMore?.()
   wireCalls()
   wireMedia()
   wireEncryption()
   wireMessaging()
-  parts.own.notesVault.load.connect(parts.own.notes.plugNotesVault) // an import now would bring another program's
-  accountReset.join(clearPendingAttachments)
-  accountReset.join(forgetSignalDrafts)
-  signOutSteps.join(parts.own.drafts.clearAllChatDrafts)
   openTabChannel()
   parts.followSignOuts()
   parts.initLocalHistory()
@@ -292,11 +254,10 @@ export class TestDevice {
     this.leaves()
     if (how === 'closed') {
       if (this.platform === 'desktop')
-        await this.does(({ flushChatPrefs, flushLocalHistoryNow, flushOmemoNow, own }) => {
-          flushChatPrefs()
-          const { settings, notesVault } = own
-          const account = [notesVault.flushZozazudNow(), flushLocalHistoryNow(), flushOmemoNow()]
-          return Promise.all([settings.flushSettingsMirror(), ...account])
+        await this.does((parts) => {
+          parts.flushChatPrefs()
+          const account = [parts.notesVault.flushZozazudNow(), parts.flushLocalHistoryNow(), parts.flushOmemoNow()]
+          return Promise.all([parts.flushSettingsMirror(), ...account])
         })
       program.run(() => window.dispatchEvent(Object.assign(new Event('pagehide'), { persisted: false })))
     } else this.disk.local.forgetLast(forgottenMs)

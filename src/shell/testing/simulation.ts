@@ -1,5 +1,4 @@
 import { vi } from 'vitest'
-import { nextTask } from '@/core/nextTask'
 import { fileService, pageFetch, SimulatedRequest } from '@/shell/testing/files'
 import { SimulatedMedia } from '@/shell/testing/media'
 import { furnishPages } from '@/shell/testing/pages'
@@ -17,9 +16,14 @@ const REMEMBERED_MS = 60_000
 const STEP_MS = 250
 const SUCCEEDS_WITHIN_MS = 180_000
 /** Enough turns for whatever reads or writes a database. */
-const IDLE_TURNS = 40
+const IDLE_TURNS = 60
 
 const realNow = Date.now.bind(Date)
+/** What the tests need of Node. */
+const { process, setImmediate } = globalThis as unknown as {
+  process: Record<'on' | 'off', (event: string, hear: (error: unknown) => void) => void>
+  setImmediate: (work: () => void) => void
+}
 
 /** Grows as long as the programs and the server have something to say. */
 let traffic = 0
@@ -80,8 +84,11 @@ const fromServer = (text: string) =>
     .replace(/<utc>[^<]*/, `<utc>${isoSecond(trueNow())}`)
     .replace(/stamp='[^']*'/g, `stamp='${isoSecond(sentAt.get(idOf(text)) ?? trueNow())}'`)
 
+/** Node's own: a page's way to the next task costs much more. */
+const nextTurn = () => new Promise<void>((resolve) => setImmediate(resolve))
+
 async function untilIdle(): Promise<void> {
-  for (let turns = 0; turns < IDLE_TURNS; turns = working ? 0 : turns + 1) await nextTask()
+  for (let turns = 0; turns < IDLE_TURNS; turns = working ? 0 : turns + 1) await nextTurn()
 }
 
 /** Until nobody has anything to say any more; no time goes by. */
@@ -244,9 +251,6 @@ function countWork(): () => void {
 export const uncaught: string[] = []
 const noteUncaught = (error: unknown) =>
   void uncaught.push(`nobody caught: ${(error instanceof Error && error.stack) || String(error)}`)
-const { process } = globalThis as unknown as {
-  process: Record<'on' | 'off', (event: string, hear: (error: unknown) => void) => void>
-}
 
 /** What the programs log, which `LOG=info` shows: five of them would hide what the test says. */
 const silencePrograms = () =>
