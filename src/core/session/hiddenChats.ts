@@ -106,8 +106,8 @@ export function buildHiddenChatMarker(
 
 /** Whether a copy may show in a chat that was removed. The first that is new brings the chat back. */
 export function passesHiddenChat(account: string, peer: string, message: ChatMessage, way: Way): boolean {
-  const marker = hiddenChatMarker(account, peer)
-  if (!marker || way === 'disk' || way === 'backup') return true
+  const marker = way === 'live' || way === 'archive' ? hiddenChatMarker(account, peer) : undefined
+  if (!marker) return true
   const isNews = !message.mine && (way === 'live' || isAfter(marker, message))
   if (isNews) unhideChat(account, peer)
   return isNews

@@ -58,8 +58,10 @@ function handOver(from: readonly ChatMessage[], to: readonly ChatMessage[], chan
   indexes.set(to, index)
 }
 
+export const findIdentity = (list: readonly ChatMessage[], identity: string): ChatMessage | undefined =>
+  indexOf(list).byIdentity.get(identity)
 export const findSameIdentity = (list: readonly ChatMessage[], message: Identified): ChatMessage | undefined =>
-  indexOf(list).byIdentity.get(messageIdentity(message))
+  findIdentity(list, messageIdentity(message))
 
 /** The messages that carry the id in any of its forms, in message order. */
 export const findByAnyId = (list: readonly ChatMessage[], id: string): ChatMessage[] =>

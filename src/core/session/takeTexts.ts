@@ -4,7 +4,7 @@ import { withoutHiddenMessages } from '@/core/protocol/hiddenBody'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { deletedHere, type Way } from '@/core/session/deletedHere'
 import { passesHiddenChat } from '@/core/session/hiddenChats'
-import { findSameIdentity, insertMessages, replaceMessages } from '@/core/session/messageIndex'
+import { findIdentity, findSameIdentity, insertMessages, replaceMessages } from '@/core/session/messageIndex'
 import { joinStanzaIds, mergeMessageUpdate } from '@/core/session/messageMerge'
 import { compareMessages, messageIdentity } from '@/core/session/messageOrder'
 import { noteWritten } from '@/core/session/noteWritten'
@@ -66,9 +66,9 @@ export function takeTexts({ account, peer, list }: Chat, copies: readonly ChatMe
   const texts = withoutDeleted(withoutHiddenMessages(copies), isDeleted)
   if (copies.some(({ mine }) => mine)) noteWritten(peer, way === 'live')
   if (texts.length === 0) return { list, added: [] }
+  const wereHere = way === 'disk' || way === 'backup'
   // The usual case at every start, with everything that is stored.
-  const isFirst = list.length === 0 && (way === 'disk' || way === 'backup')
-  if (isFirst && new Set(texts.map(({ id }) => id)).size === texts.length) {
+  if (wereHere && list.length === 0 && new Set(texts.map(({ id }) => id)).size === texts.length) {
     const stored = texts.toSorted(compareMessages)
     return { list: stored, added: stored }
   }
@@ -77,19 +77,21 @@ export function takeTexts({ account, peer, list }: Chat, copies: readonly ChatMe
   const changed = new Map<ChatMessage, ChatMessage>()
   const added = new Map<string, ChatMessage>()
   const find = (same: ChatMessage) => {
-    const stored = findSameIdentity(list, same)
-    return stored ? (changed.get(stored) ?? stored) : added.get(messageIdentity(same))
+    const identity = messageIdentity(same)
+    const stored = findIdentity(list, identity)
+    return stored ? (changed.get(stored) ?? stored) : added.get(identity)
   }
   for (const copy of texts) {
     const text = asItself(copy, find)
     if ((text !== copy && isDeleted(text)) || isKnownChange(text) || !passesHiddenChat(account, peer, text, way))
       continue
     const known = find(text)
-    const next = known ? merge(known, text, way, account) : way === 'live' ? atEnd(peer, text, list) : text
-    if (!next) continue
-    const stored = findSameIdentity(list, text)
-    if (stored) changed.set(stored, withKnownReaders(peer, next))
-    else added.set(messageIdentity(text), withKnownReaders(peer, next))
+    const merged = known ? merge(known, text, way, account) : way === 'live' ? atEnd(peer, text, list) : text
+    if (!merged) continue
+    const next = wereHere ? merged : withKnownReaders(peer, merged)
+    const stored = known && findSameIdentity(list, text)
+    if (stored) changed.set(stored, next)
+    else added.set(messageIdentity(text), next)
   }
   const all = insertMessages(replaceMessages(list, changed), [...added.values()])
   // Only stored copies know what changed them. What is here may be such a change, which didn't open.
