@@ -258,7 +258,6 @@ test('a group that was deleted on one device says so on the other, which can go 
   await really.click()
   await expect(rowOf(phone, name)).toBeHidden()
 
-  await space.control('cut', anna.jid)
   const left = laptop.getByText('Вы сейчас не в группе.')
   await expect(left).toBeVisible()
   await laptop.getByRole('button', { name: 'Войти снова' }).click()
