@@ -1,7 +1,6 @@
 import type { SkyInks } from '@/look/backdrops/skyInks'
 import { createSky, type DrawSky, type SkyId, type SkyView } from '@/look/backdrops/skyPictures'
 import { serveSurfaces } from '@/look/canvas/serveSurfaces'
-import type { Pen } from '@/look/canvas/shapes'
 import { type Picture, pictureSurface } from '@/look/canvas/surface'
 import { liquidGlass } from '@/look/liquid/liquidGlass'
 import { drawServiceScene } from '@/look/scenes/drawServiceScene'
@@ -24,29 +23,14 @@ export interface LiquidOrder {
   liquid: true
 }
 
-/** How strong a sky is behind screens that people work with. */
-const FAINT = 0.62
-
-/** For an `opacity` in the style sheet the browser would blend the whole window apart, for every frame. */
-function fade(pen: Pen): void {
-  pen.globalCompositeOperation = 'destination-in'
-  pen.fillStyle = `rgb(0 0 0 / ${FAINT})`
-  pen.fillRect(0, 0, pen.canvas.width, pen.canvas.height)
-  pen.globalCompositeOperation = 'source-over'
-}
-
 function skyPicture({ mode, inks, ...view }: SkyOrder): Picture {
-  const dots = mode === 'stars' // none lies before another, so each can be drawn faintly at once, for less
   let drawSky: DrawSky | undefined
   let time = 0
   return {
     resize: (width, height) => (drawSky = createSky(mode, { ...view, width, height })),
     draw(pen, seconds) {
       time += seconds
-      if (view.workspace && dots) pen.globalAlpha = FAINT
       drawSky?.(pen, { seconds, time }, inks)
-      pen.globalAlpha = 1
-      if (view.workspace && !dots) fade(pen)
     },
   }
 }

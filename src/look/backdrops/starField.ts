@@ -50,12 +50,11 @@ function drift(star: Star, seconds: number, { width, height }: StarField): void 
 export function drawStarField(context: Pen, field: StarField, seconds: number, colour: string): void {
   const now = performance.now() / 1000
   const ink = `rgb(${colour})`
-  const strength = context.globalAlpha
   for (const star of field.stars) {
     if (seconds > 0) drift(star, seconds, field)
     const light = seconds > 0 ? 0.45 + 0.55 * Math.abs(Math.sin(now * star.twinkle + star.phase)) : 0.7
-    context.globalAlpha = (0.18 + 0.5 * star.depth) * light * strength // cheaper than a colour of its own for each
+    context.globalAlpha = (0.18 + 0.5 * star.depth) * light // cheaper than a colour of its own for each
     fillDisc(context, star.x, star.y, star.radius, ink)
   }
-  context.globalAlpha = strength
+  context.globalAlpha = 1
 }
