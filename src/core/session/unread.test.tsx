@@ -191,7 +191,10 @@ test('what was on its way to a cleared chat is still news after a restart, thoug
   expect(row()?.unread).toBe(1)
 })
 
-test('whoever leaves a group and enters it again finds nothing new that he has read', () => {
+test.each([
+  ['', () => session().markReadUpTo('club@groups.a.test', 'entry 1')], // as the group knows it
+  [', also when he looks at it while it tells its past', () => session().markRead('club@groups.a.test')],
+])('whoever leaves a group and enters it again finds nothing new that he has read%s', (_when, halfway) => {
   const room = 'club@groups.a.test'
   const enter = () => session().setContacts([{ jid: room, name: 'Клуб', kind: 'group' }])
   const said = (n: number) => his(n, { from: room, to: room, stanzaIds: [{ by: room, id: `entry ${n}` }] })
@@ -201,7 +204,7 @@ test('whoever leaves a group and enters it again finds nothing new that he has r
   session().removeChatLocal(room)
   enter()
   session().prependMessages(room, [said(1)])
-  session().markReadUpTo(room, 'entry 1') // as they know it
+  halfway()
   session().prependMessages(room, [said(2)])
   expect(session().contacts.find(({ jid }) => jid === room)?.unread).toBe(0)
 })

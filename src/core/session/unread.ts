@@ -178,9 +178,10 @@ export function storeTexts(set: SetSession, get: GetSession, changed: Readonly<R
 /** The user has seen all that is known of the chat. What is still to come, he hasn't. */
 export function readAll(set: SetSession, get: GetSession, peer: string): void {
   const { jid, messages } = get()
-  const { unread, unreadToId, lastTs, readUpToId } = prefs().get(peer)
+  const { unread, unreadToId, lastTs, readUpToId, readUpToTs = 0 } = prefs().get(peer)
   const newest = textNamed(messages[conversationKey(jid ?? '', peer)] ?? [], unreadToId)
-  if (unread || (newest && unreadToId !== readUpToId)) {
+  // A group that is entered again tells its past bit by bit: the mark doesn't go back to what is here so far.
+  if (unread || (newest && unreadToId !== readUpToId && newest.ts >= readUpToTs)) {
     prefs().patch(peer, { readUpToId: unreadToId }) // also when earlier versions didn't name it
     prefs().setReadState(peer, { unread: 0, readUpToTs: newest?.ts ?? lastTs })
     kept().byPeer.set(peer, {})
