@@ -8,7 +8,7 @@ import { namesForBrowser, type Space } from '../space/server'
 import { anna, type Desk, type Program } from './desk'
 import { letHum } from './humming'
 import { countAskedFrames, workOf } from './idle'
-import { chatRow, installProbes, untilMarker, untilUncovered } from './probes'
+import { barePage, chatRow, costAtRest, installProbes, untilMarker, untilUncovered } from './probes'
 import { extraRow, noneRow, ratioRow, type Row, RUNS } from './row'
 
 const SPAN_MS = 1500
@@ -37,7 +37,7 @@ async function wayOf(here: Page, there: Page, press: () => Promise<void>, place:
 }
 
 /** Calls Boris again and again; between the calls the same screens stand without one. */
-async function talk({ page: here, shell }: Program, there: Page) {
+async function talk({ page: here, shell }: Program, there: Page, empty: Page) {
   await Promise.all([here, there].map(untilUncovered))
   await Promise.all([here, there].map(letHum))
   await chatRow(there, anna.name).click()
@@ -57,6 +57,8 @@ async function talk({ page: here, shell }: Program, there: Page) {
 
   const none = (): number[] => []
   const figures = { texts: none(), calls: none(), chat: none(), bar: none(), sky: none(), card: none(), hidden: 0 }
+  const costs = { ours: none(), empty: none() }
+  const [ours, theirs] = [await costAtRest(here), await costAtRest(empty)]
   await chatRow(here, boris.name).click()
   await here.getByRole('textbox', { name: 'Сообщение' }).fill('Привет')
   await here.keyboard.press('Enter')
@@ -74,6 +76,9 @@ async function talk({ page: here, shell }: Program, there: Page) {
     await here.getByRole('button', { name: 'Шаттл' }).click() // where a sky moves
     await press('Развернуть звонок')
     figures.card.push(await workAtRest())
+    const [cost, least] = await Promise.all([ours(), theirs()])
+    costs.ours.push(cost)
+    costs.empty.push(least)
     shell.tell('windowMode', 'hidden')
     await here.waitForTimeout(100) // the frame under way
     const before = await here.evaluate(() => framesSoFar)
@@ -87,7 +92,7 @@ async function talk({ page: here, shell }: Program, there: Page) {
     await press('Чаты')
     await chatRow(here, boris.name).click()
   }
-  return figures
+  return { ...figures, costs }
 }
 
 /** The other one's program: a web page in a browser of its own. */
@@ -111,10 +116,13 @@ async function withBoris<T>(space: Space, work: (page: Page) => Promise<T>): Pro
 
 /** A call is open for an hour, and people do other things beside it. */
 export async function callWindow(desk: Desk): Promise<Row[]> {
-  const { texts, calls, chat, bar, sky, card, hidden } = await desk.measure(async ({ space, run }) => {
-    await space.addPeople([anna, boris])
-    return withBoris(space, (there) => run((program) => talk(program, there)))
-  })
+  const empty = await barePage()
+  const { texts, calls, chat, bar, sky, card, hidden, costs } = await desk
+    .measure(async ({ space, run }) => {
+      await space.addPeople([anna, boris])
+      return withBoris(space, (there) => run((program) => talk(program, there, empty.page)))
+    })
+    .finally(empty.close)
   const unit = `ms in ${SPAN_MS / 1000} s`
   return [
     ratioRow(
@@ -136,6 +144,11 @@ export async function callWindow(desk: Desk): Promise<Row[]> {
       },
       card,
       sky,
+    ),
+    ratioRow(
+      { what: 'the same: processor time of the whole browser', beside: 'an empty page', unit: 'ms a second', most: 40 },
+      costs.ours,
+      costs.empty,
     ),
     extraRow(
       { what: 'talks while the call is a bar in the chat', beside: 'that chat without a call', unit, most: 10 },

@@ -1,12 +1,30 @@
 import type { Page } from '@playwright/test'
 import { type BackdropId, defaultLook } from '@/core/theme/palettes'
-import type { Desk, Program } from './desk'
-import { browserCost, mainThreadClock, untilUncovered } from './probes'
+import { anna, type Desk, type Program } from './desk'
+import { barePage, browserCost, chatRow, costAtRest, mainThreadClock, untilUncovered } from './probes'
 import { limitRow, median, noneRow, ratioRow, type Row, RUNS } from './row'
 
 const SPAN_MS = 1500
 const AFTER_PRESS_MS = 15_000
 const SKY = '.workspace-backdrop'
+const boris = { name: 'boris', password: 'secret' }
+
+/**
+ * What lies open all day, by the words on its button, and how many empty pages it may cost without a graphics card. The
+ * list comes after a section, which closes the chat.
+ */
+const SCREENS: readonly (readonly [what: string, button: string | RegExp, most: number])[] = [
+  ['the passport', /паспорт$/, 12],
+  ['the Shuttle', 'Шаттл', 12],
+  ['the VPN', 'ВПН', 12],
+  ['the links', 'Линк', 12],
+  ['the notes', 'Dodizo', 12],
+  ['the shop', 'Шоп', 12],
+  ['the SOS', 'СОС', 12],
+  ['the partner programme', 'Партнёр', 12],
+  ['the list of chats', 'Чаты', 4],
+  ['a chat', boris.name, 4],
+]
 
 declare global {
   var framesSoFar: number
@@ -110,6 +128,41 @@ async function countWakeUps({ page }: Program): Promise<number> {
   return median(counts)
 }
 
+/** What the whole browser costs while nobody does anything, on one screen after the other. */
+async function restOnScreens({ page }: Program) {
+  await untilUncovered(page)
+  const empty = await barePage()
+  try {
+    const [ours, theirs] = [await costAtRest(page), await costAtRest(empty.page)]
+    const costs = SCREENS.map((): number[] => [])
+    const least: number[] = []
+    for (let run = 0; run < RUNS; run++)
+      for (const [index, [, button]] of SCREENS.entries()) {
+        const isChat = button === boris.name
+        const opener = isChat ? chatRow(page, button) : page.locator('.rail').getByRole('button', { name: button })
+        await opener.dispatchEvent('click') // a real press would keep the sound awake for a while
+        await page.waitForTimeout(SPAN_MS) // the screen has come in
+        const [cost, emptyCost] = await Promise.all([ours(), theirs()])
+        costs[index]!.push(cost)
+        least.push(emptyCost)
+      }
+    return { costs, least }
+  } finally {
+    await empty.close()
+  }
+}
+
+export async function screensAtRest(desk: Desk): Promise<Row[]> {
+  const { costs, least } = await desk.measure(async ({ space, run }) => {
+    await space.addPeople([anna, boris])
+    return run(restOnScreens)
+  })
+  return SCREENS.map(([screen, , most], index) => {
+    const what = `leaves ${screen} open: processor time of the whole browser`
+    return ratioRow({ what, beside: 'an empty page', unit: 'ms a second', most }, costs[index]!, least)
+  })
+}
+
 /** Leaves the program open where its sky moves, and where nothing does. */
 export async function idle(desk: Desk): Promise<Row[]> {
   const usual = await idleUnder(desk, defaultLook().backdrop)
@@ -128,5 +181,6 @@ export async function idle(desk: Desk): Promise<Row[]> {
     row('the same under the richest sky, the supernova', richest),
     noneRow('frames while the window is hidden', hidden),
     limitRow('leaves it open with movement off: how often the processor wakes for it', wakeUps, 'times a second', 160),
+    ...(await screensAtRest(desk)),
   ]
 }

@@ -1,10 +1,8 @@
-import { chromium, type Page } from '@playwright/test'
-import { launchOptions } from '../e2e/support/browser'
+import type { Page } from '@playwright/test'
 import { anna, type Desk, type Program } from './desk'
-import { browserCost, chatRow, mainThreadClock, untilUncovered } from './probes'
+import { barePage, chatRow, costAtRest, mainThreadClock, untilUncovered } from './probes'
 import { median, ratioRow, type Row, RUNS } from './row'
 
-const REST_MS = 4000
 const SETTLES_MS = 1500
 const TYPED = 'съешь же ещё этих мягких французских булок'
 /** Neither of them ever signed in: what is written to them waits for their keys. */
@@ -23,24 +21,14 @@ async function look(page: Page, name: string): Promise<void> {
 
 /** A browser of its own, with the least that a picture in the place of the passport's glass could cost. */
 async function openBareGlass(side: number) {
-  const browser = await chromium.launch(launchOptions())
-  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
+  const bare = await barePage()
+  const { page } = bare
   await page.setContent(`<canvas width="${side}" height="${side}"></canvas>`)
   await page.evaluate(() => {
     const pen = document.querySelector('canvas')!.getContext('2d')!
     setInterval(() => pen.clearRect(0, 0, pen.canvas.width, pen.canvas.height), 1000 / 30)
   })
-  return { page, close: () => browser.close() }
-}
-
-/** Milliseconds of processor time a second, for all that the page's browser does while nobody does anything. */
-async function costAtRest(page: Page): Promise<() => Promise<number>> {
-  const { time } = await browserCost(page)
-  return async () => {
-    const [before, began] = [await time(), performance.now()]
-    await page.waitForTimeout(REST_MS)
-    return ((await time()) - before) / ((performance.now() - began) / 1000)
-  }
+  return bare
 }
 
 /** In turns: a chat in which a text waits, and one without. */

@@ -1,5 +1,8 @@
 import { readdirSync, readFileSync } from 'node:fs'
-import type { CDPSession, Page } from '@playwright/test'
+import { type CDPSession, chromium, type Page } from '@playwright/test'
+import { launchOptions } from '../e2e/support/browser'
+
+const REST_MS = 4000
 
 /** What the bench sees from inside the page. Times are the page's own, in milliseconds since it began to load. */
 interface Probes {
@@ -104,6 +107,23 @@ export async function browserCost(page: Page) {
     /** How often a thread waited for something so far: each time the processor had to wake for it. */
     wakeUps: () => sumOf(({ id }) => wakeUpsOf(`/proc/${id}/task`)),
   }
+}
+
+/** Milliseconds of processor time a second, for all that the page's browser does while nobody does anything. */
+export async function costAtRest(page: Page): Promise<() => Promise<number>> {
+  const { time } = await browserCost(page)
+  return async () => {
+    const [before, began] = [await time(), performance.now()]
+    await page.waitForTimeout(REST_MS)
+    return ((await time()) - before) / ((performance.now() - began) / 1000)
+  }
+}
+
+/** An empty page in a browser of its own: what any browser costs. */
+export async function barePage() {
+  const browser = await chromium.launch(launchOptions())
+  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
+  return { page, close: () => browser.close() }
 }
 
 function wakeUpsOf(threads: string): number {
