@@ -2,7 +2,7 @@ import { fromBase64 } from '@/core/bytes'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { serverNow } from '@/core/serverTime'
-import { useSettings } from '@/core/settings/settingsStore'
+import { flushSettingsMirror, useSettings } from '@/core/settings/settingsStore'
 import { fingerprintOfIdentityKey, plainFingerprint } from '@/crypto/trust/fingerprint'
 import { changeTrustMap, deviceRoster, readTrustMap, storedFingerprint } from '@/crypto/trust/trustMap'
 
@@ -178,6 +178,7 @@ export function setDeviceTrust(
     ...(current && level === 'verified' && { [rosterKey(device)]: 'verified' }),
     [refused]: level === 'untrusted' ? (readTrustMap()[refused] ?? String(serverNow())) : undefined,
   })
+  if (level !== 'blind') void flushSettingsMirror() // after a crash the profile folder's word counts
   log.info('omemo', 'trust set', { jid: bareJid(jid), deviceId, level })
 }
 

@@ -54,6 +54,14 @@ test('what was decided in the last minute outlives a killed browser', async () =
   expect(third.canEncryptToDevice(boris, 8)).toBe(false)
 })
 
+test('the desktop shell learns of a decision at once: its copy counts after a crash', async () => {
+  const saved = vi.fn()
+  vi.stubGlobal('tremzorchat', { profileLoad: vi.fn(), profileSaveSettings: saved })
+  const { setDeviceTrust } = await openPage()
+  setDeviceTrust(boris, 7, 'untrusted')
+  expect(JSON.stringify(saved.mock.lastCall)).toContain(`"${boris}:7":"untrusted"`)
+})
+
 test('with a full storage the decision of one tab holds in the other, and outlives what that one decides', async () => {
   const [first, second] = [await openPage(), await openPage()]
   await Promise.all([first.restored(), second.restored()])

@@ -1,5 +1,5 @@
 import { bareJid, sameBareJid } from '@/core/jid'
-import { useSettings } from '@/core/settings/settingsStore'
+import { flushSettingsMirror, useSettings } from '@/core/settings/settingsStore'
 import { enrolledAccounts } from '@/link/device/enrollment'
 import { linkOwner } from '@/link/session/linkAccount'
 
@@ -24,4 +24,5 @@ export function allowContact(jid: string, allowed: boolean): void {
     .linkDeny.flatMap((entry) => (sameBareJid(entry, jid) ? others.map((account) => entryOf(account, jid)) : entry))
     .filter((entry) => entry !== entryOf(owner, jid))
   useSettings.getState().patch({ linkDeny: allowed ? entries : [...entries, entryOf(owner, jid)] })
+  void flushSettingsMirror() // after a crash the profile folder's word counts
 }
