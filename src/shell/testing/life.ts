@@ -220,7 +220,7 @@ async function shorten(found: Lived, again: (story: readonly string[]) => Promis
 }
 
 const env = import.meta.env as Record<string, string | undefined>
-const { FUZZ_SEED, FUZZ_TIMES = '1', LIFE_STEPS = '12', LIFE_ENDS = Infinity, SHORTEN_MINUTES = '3', STORY } = env
+const { FUZZ_SEED, FUZZ_TIMES = '1', LIFE_STEPS = '6', LIFE_ENDS = Infinity, SHORTEN_MINUTES = '3', STORY } = env
 
 /** Lives a short life with the model, always the same one; other and longer ones under `npm run soak -- --life`. */
 export function lives<Of extends Device = TestDevice>(

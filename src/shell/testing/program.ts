@@ -5,6 +5,8 @@ import type { SimulatedMedia } from '@/shell/testing/media'
 import { clock } from '@/shell/testing/trueTime'
 
 const running = new AsyncLocalStorage<Program>()
+/** Those that haven't ended. */
+export const programs = new Set<Program>()
 
 /** Whose work is being done at this moment. */
 export const currentProgram = (): Program | undefined => running.getStore()
@@ -90,6 +92,7 @@ export class Program {
     this.onWritten = onWritten
     this.disk = disk
     disk.tabs.add(this)
+    programs.add(this)
     const tellTabs = (key: string, before: string | null, after: string | null) => {
       for (const tab of disk.tabs)
         if (tab !== this && tab.isOpen)
@@ -146,6 +149,7 @@ export class Program {
 
   end(): void {
     this.isOpen = false
+    programs.delete(this)
     for (const transaction of this.transactions)
       try {
         transaction.abort()

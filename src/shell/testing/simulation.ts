@@ -2,7 +2,7 @@ import { vi } from 'vitest'
 import { fileService, pageFetch, SimulatedRequest } from '@/shell/testing/files'
 import { SimulatedMedia } from '@/shell/testing/media'
 import { furnishPages } from '@/shell/testing/pages'
-import { currentProgram, ofCurrentProgram, type Program } from '@/shell/testing/program'
+import { currentProgram, ofCurrentProgram, type Program, programs } from '@/shell/testing/program'
 import { trueNow } from '@/shell/testing/trueTime'
 import { control } from '@/xmpp/testing/people'
 
@@ -292,7 +292,7 @@ export function simulate(): () => void {
   const stopCounting = countWork()
   return () => {
     for (const event of ['unhandledRejection', 'uncaughtException']) process.off(event, noteUncaught)
-    for (const { program } of lines) program.isOpen = false
+    for (const program of programs) program.end()
     for (const line of lines) line.terminate()
     stopCounting()
     leavePages()
