@@ -60,7 +60,6 @@ async function begin(): Promise<Life> {
   /** Left groups, and the connections over which a device may still be in them. */
   const lastOver = byDevice(() => new Map<string, object | null>())
   const read = new Map(family.people.map((person) => [person, new Set<string>()]))
-  const hasReturned = new Map(family.people.map((person) => [person, new Set<string>()]))
   const open = new Map<TestDevice, string>()
   /** The last backup of each device, and the groups that it has texts of. */
   const backups = new Map<TestDevice, { file: BackupEnvelope; rooms: string[] }>()
@@ -183,7 +182,6 @@ async function begin(): Promise<Life> {
     }
     deleted.get(device)!.add(room)
     if (open.get(device) === room) open.delete(device)
-    hasReturned.get(device.person)!.add(room)
   }
 
   function faultsOf(device: TestDevice, room: string): string[] {
@@ -213,7 +211,7 @@ async function begin(): Promise<Life> {
       const there = new Set(Object.values(contact.mucOccupantJids ?? {}))
       const inside = family.people.filter((one) => family.devicesOf(one).some((own) => isInside(own, room)))
       const missing = inside.filter(({ jid }) => !there.has(jid))
-      // The server may go on counting somebody whose other device came back within a minute after he left.
+      // The server may go on counting somebody whose other device started anew within a minute after he left.
       const strangers = [...there].filter((jid) => !family.people.some((one) => one.jid === jid))
       if (missing.length > 0) faults.push(`doesn’t show ${missing.map(({ name }) => name).join(' ')}`)
       if (strangers.length > 0) faults.push(`shows ${strangers.join(' ')}`)
@@ -258,8 +256,7 @@ async function begin(): Promise<Life> {
     const isUnseen = ({ id, mine, retracted }: ChatMessage) => !mine && !retracted && !seen.has(id)
     const since = insideSince.get(device)!.get(room) ?? Infinity
     const least = list.filter((one, at) => at > lastRead && isUnseen(one) && leftAt(one.id) > since + 1000).length
-    // Whoever comes back may find the last texts counted once more.
-    const most = hasReturned.get(device.person)!.has(room) ? list.length : list.filter(isUnseen).length
+    const most = list.filter(isUnseen).length
     const { unread = 0, lastPreview = '' } = contact
     if (unread > most || unread < least) faults.push(`${unread} unread, not ${least} to ${most}`)
     const last = list.at(-1)
