@@ -267,6 +267,20 @@ test('a hiding is noted for the devices that are away, with the next line if the
   expect(noted).toBe(String(hidden + 5000))
 })
 
+test('a hiding without a line reaches the devices that are away, also if he has shown himself here since', async () => {
+  share(true)
+  useSession.getState().setReconnecting()
+  await later(1000)
+  share(false)
+  const hidden = Date.now()
+  await later(1000)
+  share(true)
+  useSession.getState().setOnline('anna@kavinta.test/here')
+  await later(1000)
+  expect(noted).toBe(String(hidden))
+  expect(usePlaceChoice.getState().geoShare).toBe(true)
+})
+
 test('after the update nobody sees the user from whom he hid on any device, whenever that one is updated', async () => {
   const signInAgain = async () => {
     useSession.setState({ jid: null })

@@ -205,9 +205,10 @@ function hiddenSince(): number {
 /** For the own devices that are away. What was decided offline is noted with the next connection. */
 async function noteForAbsent(): Promise<void> {
   const { client } = captureSession()
-  if (!client || !hiddenSince() || useSession.getState().conn !== 'online') return
+  const at = hiddenSince() || usePlaceChoice.getState().hiddenAt
+  if (!client || !at || useSession.getState().conn !== 'online') return
   try {
-    await noteHiding(client, hiddenSince())
+    await noteHiding(client, at)
   } catch (error) {
     log.info('ui', 'hiding not noted for other own devices', { error })
   }

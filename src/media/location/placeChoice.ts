@@ -19,6 +19,8 @@ export interface PlaceChoice {
   geoShare: boolean
   /** When he switched that on here, or hid himself everywhere. */
   at: number
+  /** When he last hid himself everywhere from here, also if he has shown himself here since. */
+  hiddenAt: number
   /** Bare JIDs that see his place while `geoShare` is on; none before he has said whom. */
   geoSeenBy?: readonly string[]
   /** Bare JIDs that don't, not in a cabin either. */
@@ -31,11 +33,14 @@ const stored = keptItems('tremzor.place', PREFIX, (key) => follow(key))
 function readChoice(): PlaceChoice {
   const account = bareJid(useSession.getState().jid)
   const text = account && stored.read(PREFIX + account)
-  const { geoShare, at, geoSeenBy, geoDeny } = recordOf(text ? parseJson(text) : account && formerChoice(account))
+  const { geoShare, at, hiddenAt, geoSeenBy, geoDeny } = recordOf(
+    text ? parseJson(text) : account && formerChoice(account),
+  )
   return {
     account,
     geoShare: geoShare === true,
     at: Number(at) || 0,
+    hiddenAt: Number(hiddenAt) || 0,
     geoSeenBy: geoSeenBy === undefined ? undefined : textList(geoSeenBy),
     geoDeny: textList(geoDeny),
   }
@@ -82,7 +87,10 @@ export function showPlace(): void {
 }
 
 /** On all of his devices. */
-export const hidePlace = (): void => change({ geoShare: false, at: thisMoment() })
+export function hidePlace(): void {
+  const at = thisMoment()
+  change({ geoShare: false, at, hiddenAt: at })
+}
 
 /** The user hid himself on another own device. Whoever decided here later to be seen still is. */
 export function obeyHiding(at: number): void {
