@@ -257,12 +257,13 @@ export type Way = 'live' | 'archive' | 'disk' | 'backup'
 export function deletedHere(way: Way, account: string, peer: string): (copy: ChatMessage) => boolean {
   const { upTo, keys, takenBack, stretches, lately } = load(account, peer)
   const names = new Set(way === 'backup' ? takenBack : way === 'disk' ? keys.slice(keys.length - lately) : keys)
-  const isNamed = (copy: ChatMessage) => names.size > 0 && namesOf(copy).some((name) => names.has(name))
+  const isNamed = (copy: ChatMessage, namesIn = namesOf) =>
+    names.size > 0 && namesIn(copy).some((name) => names.has(name))
   const isWithin = ({ ts }: ChatMessage) =>
     (upTo > 0 && ts <= upTo) || stretches.some(([from, to]) => ts > from && ts <= to)
   if (way === 'archive') return (copy) => isWithin(copy) || isNamed(copy)
-  if (way === 'backup') return isNamed
+  if (way === 'backup') return (copy) => isNamed(copy)
   const isBots = ({ mine, encrypted, omemoError }: ChatMessage) =>
     !encrypted && !omemoError && !(mine && way === 'disk')
-  return (copy) => !isBots(copy) && isNamed(copy)
+  return (copy) => isNamed(copy, isBots(copy) ? namesInArchive : namesOf)
 }

@@ -142,6 +142,26 @@ test('what was deleted right before the program was killed stays away, also what
   expect(next.session().messages[`${me}|${room}`]).toMatchObject([{ id: 'a' }])
 })
 
+test('a simple bot’s text that was deleted right before the program was killed stays away, and no other with its id', async () => {
+  const text = (id: string, entry: string) =>
+    message(id, 1, { encrypted: false, stanzaIds: [{ by: me, id: entry }], body: entry })
+  const shell = fakeShell({ [chat]: [text('1', 's1'), text('2', 's2')] })
+  const { session } = await started()
+  await settle()
+  session().deleteMessageLocal(olga, session().messages[chat]![0]!)
+  const bodies = async () => {
+    const next = await started()
+    await settle()
+    return next.session().messages[chat]?.map(({ body }) => body)
+  }
+  expect(await bodies()).toEqual(['s2'])
+  shell.chats[chat] = [text('1', 's3')]
+  expect(await bodies()).toEqual(['s3'])
+  // Earlier versions kept the bot's own id.
+  localStorage.setItem(`tremzor.deletedHere.v1:${olga}:${me}`, JSON.stringify({ keys: [`${olga} 1`], lately: 1 }))
+  expect(await bodies()).toEqual(['s3'])
+})
+
 test('what a backup brought back stays, also when an earlier version restored it', async () => {
   const own = { from: me, to: olga, mine: true }
   fakeShell({ [chat]: [message('a', 1), message('b', 2, own)] })
