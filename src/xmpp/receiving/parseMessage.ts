@@ -51,10 +51,6 @@ const isControlTraffic = (message: Element): boolean =>
   hasChild(message, 'signal-link', SIGNAL_LINK_NS) ||
   SIGNAL_LINK_ID_PATTERN.test(message.attrs.id ?? '')
 
-/** Whether a failure needn't be shown: the message is readable already, or couldn't be expected to be. */
-const isSilentDecryptFailure = (failure: { mine: boolean; copy: boolean; replay: boolean; spent: boolean }): boolean =>
-  failure.mine ? failure.copy : failure.replay || failure.spent
-
 const keysIn = (message: Element): Element[] =>
   message.getChild('encrypted', NS.OMEMO)?.getChild('header')?.getChildren('key') ?? []
 
@@ -86,11 +82,10 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   if (envelope.silent) return nothingYet(envelope.message)
   const { mine, sender } = envelope
   const { why, hint = '' } = closed ?? {}
-  const replay = options.historyReplay === true
   const copy = findReadableOwnCopy(envelope)
-  // A used key is only expected where messages are repeated.
-  const spent = why === 'read before' && replay
-  if (isSilentDecryptFailure({ mine, copy: copy !== undefined, replay, spent }) && !isRequested(envelope))
+  // It is readable already, or can't be expected to be.
+  const isSilent = mine ? copy !== undefined : options.historyReplay === true
+  if (isSilent && !isRequested(envelope))
     return copy
       ? { kind: 'known', msg: copy }
       : { kind: 'closed', msg: toMessage(envelope, options, { text: '', failure, why }) }
