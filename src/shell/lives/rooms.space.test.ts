@@ -228,7 +228,9 @@ async function begin(): Promise<Life> {
     for (const message of list) {
       // Whoever wasn't allowed to read yet sees an edit or a deletion as one more closed text.
       const isChange = message.omemoError && /^(ed|rt)/.test(message.id)
-      if (!textOf(room, message.id) && !isChange) faults.push(`nobody wrote "${message.body}"`)
+      const text = textOf(room, message.id)
+      if (!text && !isChange) faults.push(`nobody wrote "${message.body}"`)
+      if (text?.isOpen) continue // a browser that was killed has it back, unsent
       if (message.receipt === 'failed' || (message.receipt === 'sending' && !isAlone))
         faults.push(`"${message.body}" is ${message.receipt} (${message.sendError})`)
     }
