@@ -1,5 +1,6 @@
 import { announce, onAnnounced } from '@/core/appBus'
 import { keepItem } from '@/core/keptStorage'
+import { readItem } from '@/core/storedItem'
 import { pairKey, signalChatPair } from '@/crypto/signalmode/signalShell'
 import type { SignalModeKind } from '@/xmpp/ports'
 
@@ -14,7 +15,7 @@ const storageKey = (account: string, peer: string): string | undefined => {
 /** What the user chose for the chat, if anything. */
 export function signalChatMode(account: string, peer: string): ChatMode | null {
   const key = storageKey(account, peer)
-  const stored = key && localStorage.getItem(key)
+  const stored = key && readItem(key)
   return stored === 'signal' || stored === 'omemo' ? stored : null
 }
 

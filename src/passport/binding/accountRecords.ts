@@ -1,8 +1,8 @@
 import { bareJid } from '@/core/jid'
 import { isRecord, parseJson } from '@/core/json'
-import { keepItem } from '@/core/keptStorage'
+import { keepItem, keepItemAnyway } from '@/core/keptStorage'
 import { useSession } from '@/core/session/sessionStore'
-import { writeItem } from '@/core/storedItem'
+import { readItem, writeItem } from '@/core/storedItem'
 
 /* What the passport keeps on this device, for each account by itself. Earlier versions kept one record for all. */
 
@@ -23,37 +23,25 @@ function ownerScopedKey(key: string): string | null {
   return owner && `${key}:${owner}`
 }
 
-/** What a full storage refused lasts for this run. */
-const unwritten = new Map<string, string>()
-
 export function readOwnerValue(key: string): string | null {
   const scoped = ownerScopedKey(key)
   if (!scoped) return null
-  const kept = unwritten.get(scoped)
-  if (kept !== undefined) return kept
-  try {
-    const own = localStorage.getItem(scoped)
-    const shared = own === null ? localStorage.getItem(key) : null
-    if (shared === null) return own
-    localStorage.setItem(scoped, shared)
-    localStorage.removeItem(key)
-    return shared
-  } catch {
-    return null
-  }
+  const own = readItem(scoped)
+  const shared = own === null ? readItem(key) : null
+  if (shared === null || !writeItem(scoped, shared)) return own
+  writeItem(key, null)
+  return shared
 }
 
 export function writeOwnerValue(key: string, text: string): void {
   const scoped = ownerScopedKey(key)
   if (!scoped) return
-  if (!keepItem(scoped, text)) return void unwritten.set(scoped, text)
-  unwritten.delete(scoped)
+  keepItemAnyway(scoped, text)
   writeItem(key, null)
 }
 
 export function removeOwnerValue(key: string): void {
   const scoped = ownerScopedKey(key)
-  if (scoped) unwritten.delete(scoped)
   if (scoped) keepItem(scoped, null)
   writeItem(key, null)
 }

@@ -3,6 +3,7 @@ import { emptyDatabases } from '@/core/testing/emptyDatabases'
 import { accountReset } from '@/core/account/accountReset'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { takeHeldItem } from '@/core/storedItem'
 import {
   getPassportToken,
   isTokenOpening,
@@ -40,9 +41,10 @@ it('the token comes back with its account each time, and one whose key is gone l
 it('a full storage ends no binding', () => {
   useSettings.getState().patch({ passportRelayUrl: 'https://relay.test' })
   useSession.setState({ jid: 'vera@a.test/phone' })
-  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+  const full = vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
     throw new DOMException('full', 'QuotaExceededError')
   })
+  takeHeldItem('tremzor.passport.session:vera@a.test', '{}') // as after a crash
   savePassportSession('token-8')
   full.mockRestore()
   expect(getPassportToken()).toBe('token-8')
