@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { NS } from '@/core/namespaces'
 import { PLACE_STEP } from '@/core/session/messageOrder'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -7,6 +8,7 @@ import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
 import { useHistoryGaps } from '@/xmpp/archive/historyGaps'
 import {
   expectRoomHistory,
+  isNewInReplay,
   noteUntriedInRoom,
   readMissedInJoinedRooms,
   readMissedRoomMessages,
@@ -119,6 +121,22 @@ test('a long gap is closed also over a line that breaks after every second page'
   }
   expect(count()).toBeGreaterThan(400)
   expect(Object.keys(useHistoryGaps.getState().below)).toEqual([])
+})
+
+test.each([
+  [{}, true],
+  [{ readUpToTs: 4, readUpToId: 'm0' }, true],
+  [{ lastTs: 5 }, false],
+  [{ readUpToTs: 5 }, false],
+  [{ readUpToId: 'm1' }, false],
+  [{ readUpToId: 's1' }, false],
+])('of what a room repeats, that is news which was neither known nor read elsewhere: %j', (known, isNew) => {
+  const dacha = 'dacha@groups.kavinta.test'
+  useChatPrefs.getState().patch(dacha, { lastTs: 0, readUpToTs: 0, readUpToId: '', ...known })
+  expectRoomHistory(dacha)
+  const message = { id: 'm1', from: dacha, to: dacha, body: '', ts: 5, stanzaIds: [{ by: dacha, id: 's1' }] }
+  expect(isNewInReplay(dacha, { ...message, mine: false })).toBe(isNew)
+  expect(isNewInReplay(dacha, { ...message, mine: true })).toBe(false)
 })
 
 test('texts that a room still sends to the old address before the next join hide no gap', async () => {

@@ -27,7 +27,6 @@ import { sendLostInRoom } from '@/xmpp/archive/lostTexts'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryNow } from '@/xmpp/history/localHistory'
-import { countsAsUnread } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
 import { getDelayStamp, messageStableId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
@@ -153,8 +152,8 @@ export function placeOfReplay(message: Element, stamp: number): number {
 
 /** Whether a text that the room repeats came after all that was known at the join, in whichever order they are decrypted. */
 export function isNewInReplay(room: string, message: ChatMessage): boolean {
-  const { before } = stateOf(room).replay
-  return message.ts > (before.lastTs ?? 0) && countsAsUnread(message, before)
+  const { lastTs = 0, readUpToTs = 0, readUpToId = '' } = stateOf(room).replay.before
+  return !message.mine && message.ts > Math.max(lastTs, readUpToTs) && !messageIds(message).includes(readUpToId)
 }
 
 /** A message in the room couldn't be decrypted and may be later: the sync point stays before it. */

@@ -51,16 +51,6 @@ export interface IncomingMessage extends Pick<ChatMessage, 'mediaKind' | 'fileNa
   secret?: boolean
 }
 
-/** Whether an archived or replayed message comes after what the user has read. */
-export function countsAsUnread(
-  message: Pick<ChatMessage, 'id' | 'mine' | 'ts' | 'stanzaIds'>,
-  read: { readUpToId?: string; readUpToTs?: number },
-): boolean {
-  if (message.mine || (read.readUpToTs && message.ts <= read.readUpToTs)) return false
-  const ids = [message.id, ...(message.stanzaIds ?? []).map(({ id }) => id)]
-  return !read.readUpToId || !ids.includes(read.readUpToId)
-}
-
 const account = () => bareJid(useSession.getState().jid)
 
 async function isAppCovered(): Promise<boolean> {
