@@ -233,6 +233,40 @@ async function hasLost(client: XmppClient, room: string, archiveId: string): Pro
   }
 }
 
+/** Reads page by page, newest first, and tells how it ended: not at all once the user has deleted the room. */
+async function readDown(
+  client: XmppClient,
+  room: string,
+  run: Run,
+  known: Known | undefined,
+  isUnmet: (message: ChatMessage) => boolean,
+): Promise<'lost' | 'done' | undefined> {
+  const state = stateOf(room)
+  const earlier = state.interrupted?.untried === run.untried ? state.interrupted : undefined
+  let isKept = false
+  for (;;) {
+    const { beforeId, beforePlace } = run
+    const page = await fetchMamHistory(room, { beforeId, beforePlace, keepCursor: true })
+    for (const id of [...page.archiveIds, ...page.messages.flatMap(messageIds)]) run.read.add(id)
+    run.pages++
+    run.newest ??= page.lastId
+    run.beforePlace = page.firstPlace ?? beforePlace
+    const next = whatNext(run, page, known, messagesWith(room).some(isUnmet))
+    if (next === 'lost' || next === 'done') return next
+    notePageAbove(room, page)
+    run.beforeId = page.firstId
+    if (earlier?.newest && page.archiveIds.includes(earlier.newest)) {
+      for (const id of earlier.read) run.read.add(id)
+      setFields(run, { beforeId: earlier.beforeId, beforePlace: earlier.beforePlace })
+    }
+    state.interrupted = { ...run }
+    if (next === 'older') continue
+    isKept ||= !(await hasLost(client, room, known!.archiveId))
+    if (!contactOf(room)) return undefined
+    if (!isKept) return 'lost'
+  }
+}
+
 /**
  * Reads what a room's replay left out, newest first, until a known message comes. Done at once, since the keys of
  * missed messages are kept only while few others follow. A run that is interrupted doesn't move the sync point, so that
@@ -250,41 +284,16 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
     const entry = assignedId(message, room)
     return entry !== undefined && before.has(entry) && !messageIds(message).some((id) => run.read.has(id))
   }
-  const earlier = state.interrupted?.untried === run.untried ? state.interrupted : undefined
-  let isKept = false
-  let next: ReturnType<typeof whatNext> = 'older'
-  try {
-    while (next === 'older') {
-      const { beforeId, beforePlace } = run
-      const page = await fetchMamHistory(room, { beforeId, beforePlace, keepCursor: true })
-      for (const id of [...page.archiveIds, ...page.messages.flatMap(messageIds)]) run.read.add(id)
-      run.pages++
-      run.newest ??= page.lastId
-      run.beforePlace = page.firstPlace ?? beforePlace
-      next = whatNext(run, page, known, messagesWith(room).some(isUnmet))
-      if (next === 'lost' || next === 'done') break
-      notePageAbove(room, page)
-      run.beforeId = page.firstId
-      if (earlier?.newest && page.archiveIds.includes(earlier.newest)) {
-        for (const id of earlier.read) run.read.add(id)
-        setFields(run, { beforeId: earlier.beforeId, beforePlace: earlier.beforePlace })
-      }
-      state.interrupted = { ...run }
-      if (next === 'older') continue
-      isKept ||= !(await hasLost(client, room, known!.archiveId))
-      if (!contactOf(room)) return // the user has deleted it
-      next = isKept ? 'older' : 'lost'
-    }
-  } catch (error) {
+  const end = await readDown(client, room, run, known, isUnmet).catch((error: unknown) => {
     log.info('mam', 'room catch-up ended early', { room, error })
     if (conditionOf(error)) state.interrupted = undefined // the archive has deleted the rest
-    return
-  }
+  })
+  if (!end) return
   closeGap(room)
   state.interrupted = undefined
   if (state.untried !== run.untried) return
   const isLost = (message: ChatMessage) => placeOf(message) > (run.beforePlace ?? Infinity) && isUnmet(message)
-  if (next === 'lost') sendLostInRoom(room, messagesWith(room).filter(isLost))
+  if (end === 'lost') sendLostInRoom(room, messagesWith(room).filter(isLost))
   if (run.newest) setNewestKnown(room, run.newest)
   if (!known) void saveNewestKnown() // whoever only looks in is gone in a moment
   state.completeOver = client
