@@ -17,7 +17,6 @@ import { wirePassport } from '@/passport/wiring'
 import { wireSettings } from '@/settings/wiring'
 import { afterStart } from '@/core/afterStart'
 import { startApkUpdater } from '@/core/ports'
-import { openTabChannel } from '@/core/tabChannel'
 import { flushOmemoNow } from '@/crypto/keys/snapshotFlush'
 import { notesVault } from '@/crypto/notesPorts'
 import { startAvatarSync } from '@/look/avatars/avatarSync'
@@ -67,7 +66,6 @@ export function followSession(): void {
   getTextOutbox()
   startDuties()
   startApkUpdater()
-  openTabChannel()
   followSignOuts()
 }
 

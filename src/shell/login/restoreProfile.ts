@@ -8,6 +8,7 @@ import { log } from '@/core/log/logger'
 import { applyInstallerPrefs } from '@/core/mobile/installerPrefs'
 import type { SavedAccountRecord } from '@/core/platform/bridgeTypes'
 import { useSettings } from '@/core/settings/settingsStore'
+import { openTabChannel } from '@/core/tabChannel'
 import { accountJidOf } from '@/xmpp/session/loginFailure'
 import { connectWhenReady, type LoginForm, showLoginError } from '@/shell/login/submitLogin'
 
@@ -86,6 +87,7 @@ async function restoreAccount(account: SavedAccountRecord, settings: SavedProfil
 
 /** Fills the login form with what this device remembers, and signs in when it may. Once for each login screen. */
 export async function restoreProfile(update: Update, isOpen: () => boolean): Promise<void> {
+  openTabChannel() // first: with a full storage only this tells what others decide, and what is saved here would undo it
   try {
     // What was decided in the last moment before a crash counts from the first stanza on.
     await decisionsRestored()
