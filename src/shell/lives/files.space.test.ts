@@ -353,7 +353,9 @@ async function begin(): Promise<Life> {
         const chat = choice.pick(family.chatsOf(device))
         const kind = choice.pick(SMALL)
         const text = write(device, choice, chat)
-        for (const thing of send(device, choice, chat, [kind])) thing.after = text
+        // Words also wait for a decision on a new device, and the file goes beside them.
+        const mustWait = [...unconfirmed].some((other) => family.isIn(other, chat))
+        for (const thing of send(device, choice, chat, [kind])) if (!mustWait) thing.after = text
       },
     },
     'sends and is gone': {
