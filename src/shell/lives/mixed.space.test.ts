@@ -110,6 +110,14 @@ async function begin(): Promise<Life> {
     (text.by === device || keysOf.get(text.id)?.has(minds.idOf(device)) === true) &&
     areClose(device, text.by)
 
+  /** Its writer trusts nobody there who could read his edit, which waits or has failed, and shows only once it has left. */
+  const hasNoReader = ({ id, by, changedBy }: Text) =>
+    [by, ...changedBy].some((device) => {
+      const { phase, error = '' } = device.does(({ useTextOutbox }) => useTextOutbox.getState().changes[id]) ?? {}
+      return phase === 'trust' || phase === 'reader' || error.includes('Нет доверенных устройств')
+    })
+  const isAgreed = (text: Text) => !text.isContested && !hasNoReader(text)
+
   function textFaults(device: TestDevice, chat: string): string[] {
     const faults: string[] = []
     const shown = family.shown(device, chat).filter(({ retracted, callEvent }) => !retracted && !callEvent)
@@ -129,7 +137,7 @@ async function begin(): Promise<Life> {
       if (text.isDeleted || text.hiddenOn.has(device)) {
         if (message && (isSure || !text.isDeleted)) faults.push(`was deleted, but is there: "${first}"`)
       } else if (!message) faults.push(`lacks "${first}"`)
-      else if (!message.omemoError && !text.versions.slice(text.isContested || !isSure ? 0 : -1).includes(message.body))
+      else if (!message.omemoError && !text.versions.slice(isAgreed(text) && isSure ? -1 : 0).includes(message.body))
         faults.push(`says "${message.body}", not "${text.versions.at(-1)}"`)
     }
     const inOrder = shown.flatMap(({ id }) => {
@@ -362,7 +370,7 @@ async function begin(): Promise<Life> {
     'signs in again': { often: 8, may: isSignedOut, does: (device) => signIn(device) },
     'lends its computer to': {
       often: 4,
-      may: ({ isReady, call: session }) => isReady && !session,
+      may: ({ isReady, call: session, program }) => isReady && !session && program.lagMs === 0, // a minute, to sign in
       does: async (device, choice) => {
         const guest = pickPerson(device, choice)
         await signOut(device)

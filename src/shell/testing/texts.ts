@@ -242,7 +242,8 @@ export class Texts {
       often: 3,
       does: async (device, choice) => {
         this.write(device, choice)
-        await pass(choice.pick([0, 30, 500, 2000]))
+        const onDisk = device.disk.local.isFull ? 30 : 0 // then only the database has it, and takes a moment
+        await pass(choice.pick([onDisk, 30, 500, 2000]))
         const how = choice.pick(['closed', 'killed', 'offline'] as const)
         await (how === 'offline' ? device.loses('network') : device.close(how))
       },
