@@ -1,9 +1,13 @@
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { followConnection } from '@/cabinmedia/voice/connectionLoss'
 import { newStay, setCurrentStay } from '@/cabinmedia/voice/currentStay'
 import { connectPeer } from '@/cabinmedia/voice/offerAndAnswer'
 import sdp from '@/calls/testing/videoOffer.sdp?raw'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
+import type { XmppClient } from '@/xmpp/client/createXmppClient'
+import { setXmpp } from '@/xmpp/client/sessionRuntime'
+import { ensureContact } from '@/xmpp/roster/roster'
 
 const room = 'music-1@groups.test'
 
@@ -42,7 +46,9 @@ beforeEach(() => {
   useSession.getState().reset()
 })
 afterEach(() => {
+  isTooSlow = false
   setCurrentStay(null)
+  setXmpp(null)
   vi.unstubAllGlobals()
   vi.useRealTimers()
 })
@@ -92,7 +98,6 @@ test('a member who gets the offer only after the deadline is waited for, and the
 
 test('a member whose line is too slow is called on, ever more seldom, and doesnâ€™t seem to come and go', async () => {
   isTooSlow = true
-  onTestFinished(() => void (isTooSlow = false))
   const { stay } = callBoris()
   const callsWithin = async (seconds: number) => {
     called = []
@@ -110,4 +115,30 @@ test('a member whose line is too slow is called on, ever more seldom, and doesnâ
 
   stay.robotVoiceNicks.delete('boris') // he has left the voice
   expect(await callsWithin(60 * 60)).toBe(0)
+})
+
+test('a member who was given up is called as soon as a broken line is back', async () => {
+  isTooSlow = true
+  const session = useSession.getState()
+  const connect = () => {
+    setXmpp({ send: () => Promise.resolve() } as unknown as XmppClient)
+    session.setOnline('anna@kavinta.test/desk')
+  }
+  connect()
+  const { stay } = callBoris()
+  stay.options.rejoinMuc = () => {
+    ensureContact(room, { mucNick: 'anna' })
+    session.setMucJoined(room, true)
+    session.setMucCallState(room, 'boris', true)
+    return Promise.resolve()
+  }
+  followConnection(stay)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([...stay.peers.values()]).toMatchObject([{ initialRetry: 'limit' }])
+
+  called = []
+  session.setReconnecting()
+  connect()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(called).toEqual(['boris'])
 })
