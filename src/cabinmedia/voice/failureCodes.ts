@@ -1,3 +1,6 @@
+import { CallSignalSecurityError } from '@/core/protocol/elementTree'
+import { TookTooLong } from '@/core/withTimeout'
+
 export const PEER_CONNECT_TIMEOUT_TEXT = 'Участник не завершил подключение вовремя'
 
 /** What encryption found odd about the place or time of a signal. */
@@ -44,7 +47,8 @@ const RETRYABLE = ['service-unavailable', 'remote-server-timeout', 'recipient-un
 
 /** Whether the same offer may succeed a little later. A matter of trust never does by itself. */
 export function isRetryableError(error: unknown): boolean {
+  // Nobody knows yet what a device understands that is merely slow.
+  if (error instanceof CallSignalSecurityError) return error.cause instanceof TookTooLong
   const { name, condition: given, message } = (error ?? {}) as { name?: string; condition?: string; message?: string }
-  if (!error || name === 'CallSignalSecurityError') return false
   return name === 'TimeoutError' || RETRYABLE.includes((given ?? message ?? '').trim())
 }

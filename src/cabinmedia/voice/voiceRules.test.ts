@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { AWAY_FLAT_CHECKS, awayLivenessStep, inboundActivity } from '@/cabinmedia/voice/away'
 import { isRetryableError, PEER_CONNECT_TIMEOUT_TEXT, signalingFailureCode } from '@/cabinmedia/voice/failureCodes'
 import { initiateDecision } from '@/cabinmedia/voice/initiateDecision'
@@ -10,7 +10,10 @@ import {
   senderMayRestart,
 } from '@/cabinmedia/voice/recoveryRules'
 import { hasCabinVoiceRoom, mayAddVoicePeer } from '@/cabinmedia/voice/voiceLimit'
+import { requireSupport } from '@/calls/sealing/callSupport'
 import { CallSignalSecurityError } from '@/core/protocol/elementTree'
+import type { XmppClient } from '@/xmpp/client/createXmppClient'
+import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 
 const anna = 'room@groups.test/anna'
 const boris = 'room@groups.test/boris'
@@ -76,6 +79,20 @@ test('only what may pass by itself is tried again', () => {
   expect(isRetryableError(Object.assign(new Error(), { condition: 'recipient-unavailable' }))).toBe(true)
   expect(isRetryableError(Object.assign(new Error(), { condition: 'not-authorized' }))).toBe(false)
   expect(isRetryableError(new CallSignalSecurityError('service-unavailable'))).toBe(false)
+})
+
+test('whoever doesn’t say in time whether he understands encrypted calls is asked again', async () => {
+  vi.useFakeTimers()
+  setLocalJid('anna@kavinta.test/desk')
+  setXmpp({ iqCaller: { request: () => new Promise(() => {}) } } as unknown as XmppClient)
+  onTestFinished(() => {
+    vi.useRealTimers()
+    setLocalJid(null)
+    setXmpp(null)
+  })
+  const refusal = requireSupport('boris@kavinta.test/phone').catch((error: unknown) => error)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(isRetryableError(await refusal)).toBe(true)
 })
 
 test('who is away stays as long as anything comes from him', () => {

@@ -28,15 +28,16 @@ async function askSupport(device: string): Promise<CallSupport | false> {
 export async function requireSupport(address: string): Promise<string> {
   const { local, memory } = callSession()
   const { supported, discovery } = memory
-  const refuse = (): never => {
-    throw new CallSignalSecurityError('Для защищённого звонка обновите приложение на обоих устройствах')
+  const refuse = (cause?: unknown): never => {
+    const refusal = new CallSignalSecurityError('Для защищённого звонка обновите приложение на обоих устройствах')
+    throw Object.assign(refusal, { cause })
   }
   const device = deviceRoute(local, address) ?? refuse()
   if (supported.has(device)) return device
   const asked = discovery.get(device) ?? withTimeout(askSupport(device), DISCOVERY_TIMEOUT_MS, 'no answer')
   discovery.set(device, asked)
   try {
-    const support = await asked.catch(() => false as const)
+    const support = await asked.catch(refuse)
     const now = callSession()
     if (!support || now.memory !== memory || deviceRoute(now.local, address) !== device) return refuse()
     supported.set(device, support)
