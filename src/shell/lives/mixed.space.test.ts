@@ -248,6 +248,8 @@ async function begin(): Promise<Life> {
   /** A guest sees nothing of what its owner wrote, and leaves nothing. */
   async function judgeGuest(device: TestDevice, guest: Person): Promise<void> {
     const who = `${nameOf(guest)} on ${device.name}`
+    // Some have their keys only after a while, and others then encrypt for them.
+    for (let n = 0; n < 60 && !device.does(({ omemo }) => omemo.deviceId); n++) await pass(1000)
     const { omemo, ...session } = device.does(({ omemo: keys, useSession }) => ({
       omemo: keys.deviceId,
       ...useSession.getState(),
