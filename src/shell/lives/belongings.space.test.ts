@@ -249,8 +249,23 @@ async function begin(): Promise<Life> {
     deadlines.delete(name)
   }
 
+  /** What somebody did last in a browser, and what was there before. */
+  interface LastDeed {
+    things: Things
+    name: string
+    values: (string | undefined)[]
+    former: (string | undefined)[] | undefined
+  }
+  const mayBeLost = ({ things, name, values, former }: LastDeed) =>
+    things.set(name, [...values, ...(former ?? ['']), undefined]) // '': an empty folder
+  /** Typed right before a page closed: only local storage has it until he is back, for its second copy is encrypted. */
+  const lastWords = new Map<TestDevice, { at: number; drafts: LastDeed[] }>()
+
   /** A killed browser takes all its tabs along. */
   async function killBrowser(device: TestDevice, forgottenMs: number): Promise<void> {
+    for (const [tab, { at, drafts }] of lastWords)
+      if (tab.disk === device.disk && !tab.isOpen && Date.now() - at < forgottenMs)
+        for (const draft of drafts) if (draft.things.get(draft.name) === draft.values) mayBeLost(draft)
     for (const tab of tabsOf(device)) if (tab !== device && tab.isOpen) await tab.close('killed')
     await device.close('killed', forgottenMs)
   }
@@ -547,13 +562,15 @@ async function begin(): Promise<Life> {
           await steps['signs out']!.does(device, choice)
           return
         }
+        const changes = owned.flatMap(({ things }, at) =>
+          [...things]
+            .map(([name, values]): LastDeed => ({ things, name, values, former: before[at]!.get(name) }))
+            .filter(({ values, former }) => values !== former),
+        )
         // What a full storage refuses is encrypted for the second copy, and that takes a moment.
-        if (how === 'killed' || device.disk.local.isFull)
-          for (const [at, { things }] of owned.entries())
-            for (const [name, values] of things) {
-              const former = before[at]!.get(name)
-              if (former !== values) things.set(name, [...values, ...(former ?? ['']), undefined]) // '': an empty folder
-            }
+        if (how === 'killed' || device.disk.local.isFull) changes.forEach(mayBeLost)
+        const drafts = changes.filter(({ name, values: [text] }) => name.startsWith('draft') && text)
+        lastWords.set(device, { at: Date.now(), drafts })
         if (how === 'killed') await killBrowser(device, choice.pick([0, 5, 60]) * 1000)
         else await device.close('closed')
         if (how === 'reloaded') await device.open({ isReload: true })
@@ -642,10 +659,14 @@ async function begin(): Promise<Life> {
     },
     faults: () => {
       followTime()
-      const isOver = ({ at, leftMs }: Deadline) => leftMs === undefined && at + LATEST_RING_MS < Date.now()
+      const online = family.devices.filter(isOnline)
+      // An account's timers wait for it where they were started: no other account there rings them, and no backup has them.
+      const present = new Set(online.map((device) => ownerOf(device, 'account')))
+      const isOver = ({ owner, at, leftMs }: Deadline) =>
+        present.has(owner) && leftMs === undefined && at + LATEST_RING_MS < Date.now()
       const silent = [...deadlines].filter(([name, timer]) => isOver(timer) && !rings.has(name))
       return [
-        ...family.devices.filter(isOnline).flatMap(faultsOf),
+        ...online.flatMap(faultsOf),
         ...silent.map(([name]) => `the timer ${name} never rang`),
         ...[...rings].flatMap(([name, times]) => (times > 1 ? [`the timer ${name} rang ${times} times`] : [])),
       ]
