@@ -59,7 +59,9 @@ async function begin(): Promise<Life> {
   const deleted = byDevice(() => new Set<string>())
   /** Left groups, and the connections over which a device may still be in them. */
   const lastOver = byDevice(() => new Map<string, object | null>())
-  const read = new Map(family.people.map((person) => [person, new Set<string>()]))
+  /** What was seen on each device, and what the person's other devices hear of. */
+  const seen = byDevice(() => new Set<string>())
+  const told = new Map(family.people.map((person) => [person, new Set<string>()]))
   const open = new Map<TestDevice, string>()
   /** The last backup of each device, and the groups that it has texts of. */
   const backups = new Map<TestDevice, { file: BackupEnvelope; rooms: string[] }>()
@@ -128,8 +130,13 @@ async function begin(): Promise<Life> {
       }
       const room = open.get(device)
       if (room && device.program.isFront)
-        for (const { id, mine, retracted } of family.shown(device, room))
-          if (!mine && !retracted) read.get(device.person)!.add(id)
+        for (const { id, mine, retracted, omemoError } of family.shown(device, room)) {
+          if (mine || retracted) continue
+          seen.get(device)!.add(id)
+          // Of a closed text nobody is told: the other device may have its key. Of what he reads in a group that he has
+          // left, they hear once he is in it again and looks there, or has a new connection.
+          if (!omemoError && members.get(room)!.has(device.person)) told.get(device.person)!.add(id)
+        }
     }
   }
 
@@ -253,12 +260,14 @@ async function begin(): Promise<Life> {
 
   function miscounted(device: TestDevice, room: string, list: readonly ChatMessage[], contact: Contact): string[] {
     const faults: string[] = []
-    const seen = read.get(device.person)!
-    const lastRead = list.findLastIndex(({ id, mine }) => !mine && seen.has(id))
-    const isUnseen = ({ id, mine, retracted }: ChatMessage) => !mine && !retracted && !seen.has(id)
+    const own = family.devicesOf(device.person)
+    const isSeen = ({ id }: ChatMessage) => own.some((one) => seen.get(one)!.has(id))
+    const isKnown = ({ id }: ChatMessage) => seen.get(device)!.has(id) || told.get(device.person)!.has(id)
+    const theirs = list.filter(({ mine }) => !mine)
     const since = insideSince.get(device)!.get(room) ?? Infinity
-    const least = list.filter((one, at) => at > lastRead && isUnseen(one) && leftAt(one.id) > since + 1000).length
-    const most = list.filter(isUnseen).length
+    const isNews = ({ id, retracted }: ChatMessage) => !retracted && leftAt(id) > since + 1000
+    const least = theirs.slice(theirs.findLastIndex(isSeen) + 1).filter(isNews).length
+    const most = theirs.filter((one) => !one.retracted && !isKnown(one)).length
     const { unread = 0, lastPreview = '' } = contact
     if (unread > most || unread < least) faults.push(`${unread} unread, not ${least} to ${most}`)
     const last = list.at(-1)
