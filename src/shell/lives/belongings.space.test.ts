@@ -266,8 +266,9 @@ async function begin(): Promise<Life> {
     for (const [tab, { at, drafts }] of lastWords)
       if (tab.disk === device.disk && !tab.isOpen && Date.now() - at < forgottenMs)
         for (const draft of drafts) if (draft.things.get(draft.name) === draft.values) mayBeLost(draft)
-    for (const tab of tabsOf(device)) if (tab !== device && tab.isOpen) await tab.close('killed')
-    await device.close('killed', forgottenMs)
+    const others = tabsOf(device).filter((tab) => tab !== device && tab.isOpen)
+    // At once: what is there after one of them would count as written down.
+    await Promise.all([device.close('killed', forgottenMs), ...others.map((tab) => tab.close('killed'))])
   }
 
   const isOnline = (device: TestDevice) => device.isReady && !family.signedOut.has(device)
