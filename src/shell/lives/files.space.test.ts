@@ -485,7 +485,8 @@ async function begin(): Promise<Life> {
         for (const thing of things) {
           if (thing.by === device && !hasLeft(thing)) thing.isOpen = true // it lay there
           if (!shown.includes(thing)) thing.openOn.add(device)
-          if (thing.hiddenOn.delete(device) && thing.isTakenBack) thing.isOpen = true
+          thing.hiddenOn.delete(device)
+          if (thing.isTakenBack) thing.isOpen = true // the word about that went with the old keys: `kept` knows who is asked again
         }
       },
     },
