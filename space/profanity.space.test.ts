@@ -48,7 +48,7 @@ test('a program by other people reads our texts, and we read theirs', async () =
   await there.reads(/Привет/)
 
   there.types(`/msg ${here.omemo.account} hello there`)
-  expect(await here.decryptMessage(await nextEncrypted(here, 'chat'))).toBe('hello there')
+  expect(await here.reads(await nextEncrypted(here, 'chat'))).toBe('hello there')
   expect(await preKeys('Как дела?')).toBe(1) // our own device never answers itself
 })
 
@@ -85,5 +85,5 @@ test('so it is in a members-only room', async () => {
     () => here.messages.find(({ attrs }) => attrs.from === `${room}/${carol.name}`),
     15_000,
   )
-  expect(await here.decryptMessage(answer)).toBe('hello everybody')
+  expect(await here.reads(answer)).toBe('hello everybody')
 })

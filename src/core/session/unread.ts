@@ -181,7 +181,8 @@ export function readAll(set: SetSession, get: GetSession, peer: string): void {
   const { unread, unreadToId, lastTs, readUpToId, readUpToTs = 0 } = prefs().get(peer)
   const newest = textNamed(messages[conversationKey(jid ?? '', peer)] ?? [], unreadToId)
   // A group that is entered again tells its past bit by bit: the mark doesn't go back to what is here so far.
-  if (unread || (newest && unreadToId !== readUpToId && newest.ts >= readUpToTs)) {
+  const isBefore = readUpToId !== undefined && newest && newest.ts < readUpToTs
+  if (unread || (newest && unreadToId !== readUpToId && !isBefore)) {
     prefs().patch(peer, { readUpToId: unreadToId }) // also when earlier versions didn't name it
     prefs().setReadState(peer, { unread: 0, readUpToTs: newest?.ts ?? lastTs })
     kept().byPeer.set(peer, {})

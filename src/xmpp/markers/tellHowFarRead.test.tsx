@@ -38,6 +38,7 @@ function phoneReadsUpTo(n: number): void {
 
 beforeEach(() => {
   published.length = 0
+  localStorage.clear() // what one test deletes comes again in the next
   setXmpp(client)
   session().setOnline(`${anna}/laptop`)
   session().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucJoined: true }])
