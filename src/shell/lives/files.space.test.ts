@@ -91,6 +91,7 @@ async function begin(): Promise<Life> {
   /** New devices, and those whose backup knows none of these. */
   const unconfirmed = new Set<TestDevice>()
   const newcomers = new Set<TestDevice>()
+  let mood: Mood = 'works'
 
   const waitingIn = (device: TestDevice, chat: string) =>
     device.does(({ filesTo }) => filesTo(family.jidOf(device, chat)))
@@ -146,7 +147,7 @@ async function begin(): Promise<Life> {
     device.does(({ sendTogether }) => void sendTogether(files))
     // Pictures go first, and video notes by themselves.
     const row = sent.filter(({ kind }) => kind !== 'note').toSorted((a, b) => rankOf(a) - rankOf(b))
-    for (const [at, thing] of row.entries()) thing.after = row[at - 1]
+    if (mood === 'works') for (const [at, thing] of row.entries()) thing.after = row[at - 1]
     return sent
   }
   const rankOf = ({ kind }: Thing) => (kind === 'photo' ? 0 : 1)
@@ -223,14 +224,17 @@ async function begin(): Promise<Life> {
   async function confirmNew(): Promise<void> {
     if (unconfirmed.size === 0) return
     await family.confirmAll()
-    for (const thing of things) for (const device of unconfirmed) thing.openOn.add(device)
+    // A backup may be older than its device's word on the others' new ones.
+    for (const thing of things)
+      for (const device of unconfirmed.has(thing.by) ? newcomers : unconfirmed) thing.openOn.add(device)
     breakRows()
     unconfirmed.clear()
   }
 
   /** A service that comes back while files are tried takes the next ones first. */
-  function setService(mood: Mood): void {
-    fileService.is(mood)
+  function setService(next: Mood): void {
+    mood = next
+    fileService.is(next)
     breakRows()
   }
 
@@ -267,6 +271,8 @@ async function begin(): Promise<Life> {
       // What took something back before a device was there is closed to it, too.
       const mayBeClosed = thing ? thing.openOn.has(device) : newcomers.has(device) && id.startsWith('rt')
       if (omemoError && mayBeClosed) continue
+      // A video note that no disk had room for: its bubble says so.
+      if (receipt === 'failed' && thing?.kind === 'note' && thing.isUnkept && thing.run !== thing.by.program) continue
       if (omemoError) faults.push(`"${body}" instead of ${title}`)
       else if (!thing) faults.push(`nobody sent ${title}`)
       if (receipt === 'sending' || receipt === 'failed') faults.push(`${title} is ${receipt}: ${sendError}`)
@@ -285,7 +291,7 @@ async function begin(): Promise<Life> {
       const isGone = lost.has(title) || (thing.isUnkept && thing.run !== thing.by.program)
       if (own.length !== 1 && !(own.length === 0 && (isGone || thing.openOn.has(device))))
         faults.push(`${own.length} times ${title}`)
-      if (!message || thing.kind === 'text' || message.omemoError) continue
+      if (!message || thing.kind === 'text' || message.omemoError || message.receipt === 'failed') continue
       const { mediaKind, mediaUrl = '', fileName } = message
       if (mediaKind !== KINDS[thing.kind].shows) faults.push(`${title} is shown as ${mediaKind}`)
       if (fileName !== title && thing.kind !== 'note') faults.push(`${title} is called ${fileName}`)
