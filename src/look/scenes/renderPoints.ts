@@ -1,3 +1,5 @@
+import type { Rgb } from '@/core/theme/colour'
+import { dotPicture } from '@/look/scenes/dotPicture'
 import {
   clamp01,
   drawSceneDot,
@@ -40,7 +42,7 @@ export function renderServicePoints(
   tilt: number,
   kind: ServiceSceneKind,
 ): void {
-  const { width, height } = frame
+  const { context, width, height, accent, paper, silver } = frame
   const { radius, height: seen }: { radius: number; height?: number } = serviceSceneRadius[kind]
   const reach = (radius * CAMERA) / Math.sqrt(CAMERA ** 2 - radius ** 2)
   const scale = Math.max(0, Math.min((width / 2 - 16) / reach, (height / 2 - 14) / (seen ?? reach)))
@@ -50,13 +52,20 @@ export function renderServicePoints(
     const nearness = CAMERA / (CAMERA - z)
     return { x: x * nearness, y: y * nearness, z, nearness, from }
   })
-  drawSceneGlow(frame, width / 2, height / 2, Math.min(width, height) * 0.4, 0.045)
+  const picture = dotPicture(context)
+  const inks = new Map(
+    [accent, paper, silver].map((ink) => [ink, ink.split(',').map(Number) as readonly number[] as Rgb]),
+  )
   for (const { x, y, z, nearness, from } of projected.toSorted(farthestFirst)) {
     const depth = clamp01((z + 1.8) / 3.6)
     const dot = Math.min(2.3, (0.52 + depth * 0.7) * from.size * nearness)
     const alpha = from.alpha * (0.28 + 0.72 * depth ** 1.1)
-    drawSceneDot(frame, width / 2 + x * scale, height / 2 + y * scale, dot, from.color, alpha)
+    picture.add(width / 2 + x * scale, height / 2 + y * scale, dot, inks.get(from.color)!, alpha)
   }
+  picture.show()
+  context.globalCompositeOperation = 'destination-over'
+  drawSceneGlow(frame, width / 2, height / 2, Math.min(width, height) * 0.4, 0.045)
+  context.globalCompositeOperation = 'source-over'
 }
 
 /** Draws points that are turned already, right of the middle unless told otherwise. */
