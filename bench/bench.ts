@@ -56,11 +56,11 @@ export async function bench(names: readonly string[]): Promise<void> {
   await withDesk(async (desk) => {
     for (const name of names.length > 0 ? names : Object.keys(measurements)) {
       const started = performance.now()
-      rows.push(...(await measurements[name]!(desk)))
-      console.log(`${name} took ${Math.round((performance.now() - started) / 1000)} s`)
+      const measured = await measurements[name]!(desk)
+      console.log(`${name} took ${Math.round((performance.now() - started) / 1000)} s\n${tableOf(measured)}`)
+      rows.push(...measured)
     }
   })
-  console.log(tableOf(rows))
   if (names.length === 0) writeReport(rows)
   if (rows.some(({ reached }) => !reached)) process.exitCode = 1
 }

@@ -8,7 +8,7 @@ import { namesForBrowser, type Space } from '../space/server'
 import { anna, type Desk, type Program } from './desk'
 import { letHum } from './humming'
 import { countAskedFrames, workOf } from './idle'
-import { barePage, chatRow, costAtRest, installProbes, untilMarker, untilUncovered } from './probes'
+import { BARE_CANVAS, bareCanvas, chatRow, costAtRest, installProbes, untilMarker, untilUncovered } from './probes'
 import { extraRow, noneRow, ratioRow, type Row, RUNS } from './row'
 
 const SPAN_MS = 1500
@@ -37,7 +37,7 @@ async function wayOf(here: Page, there: Page, press: () => Promise<void>, place:
 }
 
 /** Calls Boris again and again; between the calls the same screens stand without one. */
-async function talk({ page: here, shell }: Program, there: Page, empty: Page) {
+async function talk({ page: here, shell }: Program, there: Page, bare: Page) {
   await Promise.all([here, there].map(untilUncovered))
   await Promise.all([here, there].map(letHum))
   await chatRow(there, anna.name).click()
@@ -57,8 +57,8 @@ async function talk({ page: here, shell }: Program, there: Page, empty: Page) {
 
   const none = (): number[] => []
   const figures = { texts: none(), calls: none(), chat: none(), bar: none(), sky: none(), card: none(), hidden: 0 }
-  const costs = { ours: none(), empty: none() }
-  const [ours, theirs] = [await costAtRest(here), await costAtRest(empty)]
+  const costs = { ours: none(), bare: none() }
+  const [ours, theirs] = [await costAtRest(here), await costAtRest(bare)]
   await chatRow(here, boris.name).click()
   await here.getByRole('textbox', { name: 'Сообщение' }).fill('Привет')
   await here.keyboard.press('Enter')
@@ -78,7 +78,7 @@ async function talk({ page: here, shell }: Program, there: Page, empty: Page) {
     figures.card.push(await workAtRest())
     const [cost, least] = await Promise.all([ours(), theirs()])
     costs.ours.push(cost)
-    costs.empty.push(least)
+    costs.bare.push(least)
     shell.tell('windowMode', 'hidden')
     await here.waitForTimeout(100) // the frame under way
     const before = await here.evaluate(() => framesSoFar)
@@ -116,13 +116,13 @@ async function withBoris<T>(space: Space, work: (page: Page) => Promise<T>): Pro
 
 /** A call is open for an hour, and people do other things beside it. */
 export async function callWindow(desk: Desk): Promise<Row[]> {
-  const empty = await barePage()
+  const bare = await bareCanvas()
   const { texts, calls, chat, bar, sky, card, hidden, costs } = await desk
     .measure(async ({ space, run }) => {
       await space.addPeople([anna, boris])
-      return withBoris(space, (there) => run((program) => talk(program, there, empty.page)))
+      return withBoris(space, (there) => run((program) => talk(program, there, bare.page)))
     })
-    .finally(empty.close)
+    .finally(bare.close)
   const unit = `ms in ${SPAN_MS / 1000} s`
   return [
     ratioRow(
@@ -146,9 +146,9 @@ export async function callWindow(desk: Desk): Promise<Row[]> {
       sky,
     ),
     ratioRow(
-      { what: 'the same: processor time of the whole browser', beside: 'an empty page', unit: 'ms a second', most: 40 },
+      { what: 'the same: processor time of the whole browser', beside: BARE_CANVAS, unit: 'ms a second', most: 5 },
       costs.ours,
-      costs.empty,
+      costs.bare,
     ),
     extraRow(
       { what: 'talks while the call is a bar in the chat', beside: 'that chat without a call', unit, most: 10 },

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { type BackdropId, defaultLook } from '@/core/theme/palettes'
 import { anna, type Desk, type Program } from './desk'
-import { barePage, browserCost, chatRow, costAtRest, mainThreadClock, untilUncovered } from './probes'
+import { BARE_CANVAS, bareCanvas, browserCost, chatRow, costAtRest, mainThreadClock, untilUncovered } from './probes'
 import { limitRow, median, noneRow, ratioRow, type Row, RUNS } from './row'
 
 const SPAN_MS = 1500
@@ -10,20 +10,20 @@ const SKY = '.workspace-backdrop'
 const boris = { name: 'boris', password: 'secret' }
 
 /**
- * What lies open all day, by the words on its button, and how many empty pages it may cost without a graphics card. The
- * list comes after a section, which closes the chat.
+ * What lies open all day, by the words on its button, and how many bare canvases it may cost without a graphics card.
+ * The list comes after a section, which closes the chat.
  */
 const SCREENS: readonly (readonly [what: string, button: string | RegExp, most: number])[] = [
-  ['the passport', /паспорт$/, 12],
-  ['the Shuttle', 'Шаттл', 12],
-  ['the VPN', 'ВПН', 12],
-  ['the links', 'Линк', 12],
-  ['the notes', 'Dodizo', 12],
-  ['the shop', 'Шоп', 12],
-  ['the SOS', 'СОС', 12],
-  ['the partner programme', 'Партнёр', 12],
-  ['the list of chats', 'Чаты', 4],
-  ['a chat', boris.name, 4],
+  ['the passport', /паспорт$/, 2.5],
+  ['the Shuttle', 'Шаттл', 2.5],
+  ['the VPN', 'ВПН', 2.5],
+  ['the links', 'Линк', 2.5],
+  ['the notes', 'Dodizo', 2.5],
+  ['the shop', 'Шоп', 2.5],
+  ['the SOS', 'СОС', 2.5],
+  ['the partner programme', 'Партнёр', 2.5],
+  ['the list of chats', 'Чаты', 0.4],
+  ['a chat', boris.name, 0.8],
 ]
 
 declare global {
@@ -131,9 +131,9 @@ async function countWakeUps({ page }: Program): Promise<number> {
 /** What the whole browser costs while nobody does anything, on one screen after the other. */
 async function restOnScreens({ page }: Program) {
   await untilUncovered(page)
-  const empty = await barePage()
+  const bare = await bareCanvas()
   try {
-    const [ours, theirs] = [await costAtRest(page), await costAtRest(empty.page)]
+    const [ours, theirs] = [await costAtRest(page), await costAtRest(bare.page)]
     const costs = SCREENS.map((): number[] => [])
     const least: number[] = []
     for (let run = 0; run < RUNS; run++)
@@ -142,13 +142,13 @@ async function restOnScreens({ page }: Program) {
         const opener = isChat ? chatRow(page, button) : page.locator('.rail').getByRole('button', { name: button })
         await opener.dispatchEvent('click') // a real press would keep the sound awake for a while
         await page.waitForTimeout(SPAN_MS) // the screen has come in
-        const [cost, emptyCost] = await Promise.all([ours(), theirs()])
+        const [cost, bareCost] = await Promise.all([ours(), theirs()])
         costs[index]!.push(cost)
-        least.push(emptyCost)
+        least.push(bareCost)
       }
     return { costs, least }
   } finally {
-    await empty.close()
+    await bare.close()
   }
 }
 
@@ -159,7 +159,7 @@ export async function screensAtRest(desk: Desk): Promise<Row[]> {
   })
   return SCREENS.map(([screen, , most], index) => {
     const what = `leaves ${screen} open: processor time of the whole browser`
-    return ratioRow({ what, beside: 'an empty page', unit: 'ms a second', most }, costs[index]!, least)
+    return ratioRow({ what, beside: BARE_CANVAS, unit: 'ms a second', most }, costs[index]!, least)
   })
 }
 

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { anna, type Desk, type Program } from './desk'
-import { barePage, chatRow, costAtRest, mainThreadClock, untilUncovered } from './probes'
+import { bareCanvas, chatRow, costAtRest, mainThreadClock, untilUncovered } from './probes'
 import { median, ratioRow, type Row, RUNS } from './row'
 
 const SETTLES_MS = 1500
@@ -19,18 +19,6 @@ async function look(page: Page, name: string): Promise<void> {
   await page.waitForTimeout(SETTLES_MS)
 }
 
-/** A browser of its own, with the least that a picture in the place of the passport's glass could cost. */
-async function openBareGlass(side: number) {
-  const bare = await barePage()
-  const { page } = bare
-  await page.setContent(`<canvas width="${side}" height="${side}"></canvas>`)
-  await page.evaluate(() => {
-    const pen = document.querySelector('canvas')!.getContext('2d')!
-    setInterval(() => pen.clearRect(0, 0, pen.canvas.width, pen.canvas.height), 1000 / 30)
-  })
-  return bare
-}
-
 /** In turns: a chat in which a text waits, and one without. */
 async function rest(page: Page) {
   await chatRow(page, boris.name).click()
@@ -38,13 +26,14 @@ async function rest(page: Page) {
   await page.keyboard.press('Enter')
   await page.getByRole('dialog').waitFor() // it can't be encrypted yet
   await page.keyboard.press('Escape')
-  const bare = await openBareGlass(await page.locator('.liquid canvas').evaluate(({ clientWidth }) => clientWidth))
+  const glassSize = (glass: HTMLElement) => ({ width: glass.clientWidth, height: glass.clientHeight })
+  const bare = await bareCanvas(await page.locator('.liquid canvas').evaluate(glassSize))
   try {
     const [ours, theirs] = [await costAtRest(page), await costAtRest(bare.page)]
     const [waiting, quiet, glass]: [number[], number[], number[]] = [[], [], []]
     for (let run = 0; run < RUNS; run++) {
       await look(page, boris.name)
-      await page.locator('.delivery-satellite').waitFor()
+      await page.getByRole('log').locator('.delivery-satellite').waitFor()
       waiting.push(await ours())
       await look(page, vera.name)
       const [cost, least] = await Promise.all([ours(), theirs()])

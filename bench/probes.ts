@@ -119,12 +119,18 @@ export async function costAtRest(page: Page): Promise<() => Promise<number>> {
   }
 }
 
-/** An empty page in a browser of its own: what any browser costs. */
-export async function barePage() {
+/** A browser of its own, with the least that a moving picture of this size could cost. */
+export async function bareCanvas({ width, height } = { width: 1280, height: 800 }) {
   const browser = await chromium.launch(launchOptions())
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
+  await page.setContent(`<canvas width="${width}" height="${height}"></canvas>`)
+  await page.evaluate(() => {
+    const pen = document.querySelector('canvas')!.getContext('2d')!
+    setInterval(() => pen.clearRect(0, 0, pen.canvas.width, pen.canvas.height), 1000 / 30)
+  })
   return { page, close: () => browser.close() }
 }
+export const BARE_CANVAS = 'a bare page whose canvas, as large as the window, is cleared 30 times a second'
 
 function wakeUpsOf(threads: string): number {
   let sum = 0
