@@ -37,6 +37,18 @@ test('a text that failed and was edited since goes again itself', async () => {
   expect(outbox.items()).toMatchObject([{ id: 'm2', state: { is: 'due' } }, { change: { body: 'Привет' } }])
 })
 
+test('a waiting text shows the words that will leave, though only the newer copy of the queue has its edit', async () => {
+  const { reset, setOnline } = useSession.getState()
+  reset()
+  const waiting = { id: 'm5', to: boris, body: 'Привт', ts: 4000, wireAttempted: false }
+  localStorage.setItem(outboxKey(anna), JSON.stringify([waiting]))
+  setOnline(`${anna}/1`)
+  expect(messagesWith(boris)).toMatchObject([{ body: 'Привт' }])
+  localStorage.setItem(outboxKey(anna), JSON.stringify([{ ...waiting, body: 'Привет' }]))
+  await getTextOutbox().takeOver()
+  expect(messagesWith(boris)).toMatchObject([{ body: 'Привет' }])
+})
+
 test('a waiting text that was deleted in another tab, or right before a crash, does not come back as failed', async () => {
   const { reset, setOnline } = useSession.getState()
   reset()

@@ -112,6 +112,9 @@ function create(): TextOutbox {
         // The local history took it for lost: only the database knew that it is queued.
         if (own.receipt === 'failed' && receipt === 'sending')
           session().patchOwnMessage(item.id, { receipt, sendError: item.error })
+        // Local storage had no room for an edit of it: only the database knows what will leave.
+        if (item.wireAttempted === false && own.body !== item.body)
+          session().patchOwnMessage(item.id, { body: item.body })
         return
       }
       // The bookmarks load later: without this, the room would be listed as a person.
