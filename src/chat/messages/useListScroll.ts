@@ -4,7 +4,7 @@ import { jumpToMessage } from '@/chat/messages/messageElements'
 import { useDrawnRows } from '@/chat/messages/useDrawnRows'
 import { SCROLL_TO_BOTTOM } from '@/chat/text/chatEvents'
 import { createViewAnchor, type ViewAnchor } from '@/chat/messages/viewAnchor'
-import { takeUnreadAnchor } from '@/chat/text/unreadAnchors'
+import { noteShown, takeUnreadAnchor } from '@/chat/text/unreadAnchors'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import type { ChatMessage, MediaKind } from '@/core/session/chatMessage'
@@ -78,6 +78,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (target || count === 0) noteVisit(useSession.getState().jid ?? '', peer)
     return count
   })
+  useLayoutEffect(() => noteShown(peer), [peer])
   const missed = useMemo(() => missedTexts(peer, messages), [peer, messages])
   const unreadKey = missed.texts[0] && messageIdentity(missed.texts[0])
   const [away, setAway] = useState(false)

@@ -5,8 +5,20 @@ import { noteVisit } from '@/core/session/unread'
 
 const anchors = perAccount(() => new Map<string, number>())
 
+/** The chats whose messages are on the page. */
+const shown = new Set<{ chat: string }>()
+
+/** The user is in the chat until the answer is called. */
+export function noteShown(jid: string): () => void {
+  const list = { chat: bareJid(jid) }
+  shown.add(list)
+  return () => void shown.delete(list)
+}
+
 /** Keeps how many messages of a chat were unread just before it is opened, which marks them read. */
 export function rememberUnreadAnchor(jid: string, count: number): void {
+  // Whoever presses the open chat or its notification once more hasn't left: what he had missed stays the same.
+  if ([...shown].some(({ chat }) => chat === bareJid(jid))) return
   noteVisit(useSession.getState().jid ?? '', jid)
   if (count > 0) anchors().set(bareJid(jid), count)
 }

@@ -96,3 +96,23 @@ test.each([
   await act(catchUpArchive)
   expect(firstUnread()).toBe(first)
 })
+
+test('whoever presses the open chat once more, or its notification, keeps his line when the next text comes', async () => {
+  say(1, 3)
+  await act(catchUpArchive)
+  ;[boris, vera].forEach(comeTo)
+  say(4, 20)
+  await act(catchUpArchive)
+  comeTo(boris)
+  act(() => void openChat(boris))
+  await act(async () => handleChatMessage(text('live')))
+  expect(firstUnread()).toBe('m4')
+
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  for (const id of ['away1', 'away2', 'away3']) await act(async () => handleChatMessage(text(id)))
+  expect(contactOf(boris)?.unread).toBeGreaterThan(0)
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  act(() => void openChat(boris))
+  await act(async () => handleChatMessage(text('back')))
+  expect(firstUnread()).toBe('m4')
+})
