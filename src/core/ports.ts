@@ -52,7 +52,8 @@ export const removeBookmark = port((_room: string): Promise<void> => Promise.res
 /** Hear who isn't in the user's roster any more. */
 export const formerContactHearers = joinList<(isFormer: (person: string) => boolean) => void>()
 export const dropQueuedText = port((_messageId: string): void => {})
-export const dropQueuedChat = port((_peer: string): void => {})
+/** `isLeft`: the user isn't in that group, so that nothing can leave for it. */
+export const dropQueuedChat = port((_peer: string, _isLeft: boolean): void => {})
 /** Whether a message will be sent again, although the server may have it from an earlier attempt. */
 export const leavesAgain = port((_messageId: string): boolean => false)
 

@@ -22,8 +22,8 @@ export function wireMessaging(): void {
     dropQueuedText(id)
     waitingFiles.drop(id)
   })
-  dropChatSlot.connect((peer) => {
-    dropQueuedChat(peer)
+  dropChatSlot.connect((peer, isLeft) => {
+    dropQueuedChat(peer, isLeft)
     waitingFiles.dropChat(peer)
   })
   leavesAgain.connect((id) => activeTextOutbox()?.leavesAgain(id) === true)

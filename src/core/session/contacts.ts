@@ -221,7 +221,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
         const useCurrentTime = isArchiveCatchUpActive() || conn !== 'online'
         hideChat(account, peer, buildHiddenChatMarker(get().messages[key] ?? [], serverNow(), useCurrentTime))
       }
-      if (account) dropQueuedChat(peer)
+      if (account) dropQueuedChat(peer, isRoom(contact))
       const read = isRoom(contact) ? readAll : readAndEmpty // a group returns with its past
       read(set, get, peer) // it would count again when the chat returns
 

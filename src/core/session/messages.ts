@@ -107,7 +107,7 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
     clearChat(peer) {
       const { jid: account } = get()
       if (!account || !mayForget(peer, 'Chat clear deferred')) return
-      dropQueuedChat(bareJid(peer))
+      dropQueuedChat(bareJid(peer), findContact(get().contacts, peer)?.mucAbsence !== undefined)
       forgetReaders(peer)
       readAndEmpty(set, get, bareJid(peer)) // or the next start would count them again
       const { [conversationKey(account, peer)]: cleared = [], ...messages } = get().messages

@@ -320,14 +320,17 @@ test('of two edits of a text that hasn’t left the later one counts, also where
   expect(outbox.items()).toMatchObject([{ id: 'm1', body: 'в восемь' }])
 })
 
-test('who deletes a chat still has his deletions sent', () => {
+test('who deletes a chat still has his deletions sent, unless he has left the group', () => {
   state.online = false
   start()
   outbox.enqueue(text('m1'))
   outbox.change('bob@a.test', { kind: 'edit', targetId: 'm0', body: 'раз' }, 2)
   outbox.change('bob@a.test', { kind: 'retract', targetId: 'm2' }, 2)
+  outbox.change('dacha@groups.a.test', { kind: 'retract', targetId: 'm3' }, 2)
   expect(outbox.dropChat('bob@a.test')).toBe(2)
-  expect(outbox.items()).toMatchObject([{ change: { kind: 'retract', targetId: 'm2' } }])
+  expect(outbox.dropChat('dacha@groups.a.test')).toBe(0)
+  expect(outbox.items().map(({ change }) => change?.targetId)).toEqual(['m2', 'm3'])
+  expect(outbox.dropChat('dacha@groups.a.test', true)).toBe(1)
 })
 
 test('thousands of deletions are encrypted a few at a time, and a text goes between them', async () => {

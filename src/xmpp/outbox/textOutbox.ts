@@ -1,7 +1,6 @@
 import { makeId } from '@/core/ids'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { steadyNow } from '@/core/serverTime'
-import { isRoomJid } from '@/core/session/contactOf'
 import { StanzaTooLarge } from '@/xmpp/client/frameSize'
 import { afterFailure } from '@/xmpp/outbox/afterFailure'
 import { type Gone, keepTexts, type KeptTexts } from '@/xmpp/outbox/keptTexts'
@@ -476,12 +475,11 @@ export function createTextOutbox(hooks: OutboxHooks) {
     },
     /**
      * Answers how many messages were dropped. Whoever deletes a chat wants its deletions all the more: the other one
-     * still has those texts. Nothing leaves for a group that one isn't in.
+     * still has those texts. `isLeft`: nothing leaves for a group that one isn't in.
      */
-    dropChat(peer: string): number {
+    dropChat(peer: string, isLeft = false): number {
       const before = current()?.items() ?? []
-      const stays = ({ to, change }: OutboxItem) =>
-        !sameBareJid(to, peer) || (change?.kind === 'retract' && !isRoomJid(peer))
+      const stays = ({ to, change }: OutboxItem) => !sameBareJid(to, peer) || (change?.kind === 'retract' && !isLeft)
       const remaining = before.filter(stays)
       if (remaining.length === before.length) return 0
       texts?.replace(remaining)
@@ -520,6 +518,6 @@ export function createTextOutbox(hooks: OutboxHooks) {
 }
 
 export const dropQueuedText = (id: string): 'inflight' | 'queued' | 'none' => activeOutbox?.drop(id) ?? 'none'
-export const dropQueuedChat = (peer: string): number => activeOutbox?.dropChat(peer) ?? 0
+export const dropQueuedChat = (peer: string, isLeft: boolean): number => activeOutbox?.dropChat(peer, isLeft) ?? 0
 export const clearQueuedText = (): readonly OutboxItem[] => activeOutbox?.clear() ?? []
 export const flushActiveTextOutbox = (): Promise<void> => activeOutbox?.flush() ?? Promise.resolve()
