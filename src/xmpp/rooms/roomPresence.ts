@@ -113,8 +113,9 @@ function onAvailable({ presence, room, nick, realJid, affiliation, codes, self }
   if (realJid) noteMember(room, realJid, affiliation)
   cabinPresence.handle(presence)
   if (self) {
-    wasLeaving(room)
-    noteAbsence(room, undefined)
+    // When another device of the user leaves a moment before this one does, the room tells that this one is still in.
+    const isLeaving = wasLeaving(room) && !contactOf(room)?.mucJoined
+    if (!isLeaving) noteAbsence(room, undefined)
     setMyMucAffiliation(room, affiliation)
     if (codes.has('201')) {
       if (!isCabinRoom(room)) configureNewRoom(room)

@@ -65,6 +65,23 @@ test('whoever enters or leaves a group on one device does so on the other, witho
   }
 })
 
+test('a group that was left on the phone says so here, also where the phone is out of it a moment earlier', async () => {
+  const [anna] = await makePeople('anna')
+  const phone = await connectPeer(anna!)
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  onTestFinished(eventTakers.join(followBookmarks))
+  const room = await createMucRoom(`Двор ${anna!.name}`)
+  await phone.client.send(xml('presence', { to: `${room}/${anna!.name}` }, xml('x', { xmlns: NS.MUC })))
+  await upsertBookmark(room, 'Двор', true)
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true))
+  const retract = xml('retract', { node: NS.BOOKMARKS2, notify: 'true' }, xml('item', { id: room }))
+  const forgotten = phone.client.iqCaller.set(xml('pubsub', { xmlns: NS.PUBSUB }, retract))
+  await phone.client.send(xml('presence', { type: 'unavailable', to: `${room}/${anna!.name}` }))
+  await forgotten
+  await vi.waitFor(() => expect(contact(room)?.mucOccupants).toEqual([]))
+  expect(presenceIn(room)).toEqual([false, 'gone'])
+})
+
 test('whoever leaves a group and enters it again before it said goodbye is in it', async () => {
   const [anna] = await makePeople('anna')
   await connectXmpp({ user: anna!.name, password: anna!.password })
