@@ -195,14 +195,17 @@ async function begin(): Promise<Life> {
         }
   }
 
-  /** Forwarded files get their id once their bytes are there. */
+  /**
+   * Forwarded files get their id once their bytes are there. The newest first: notes have no names, and one before it may
+   * have been lost.
+   */
   function findForwarded(): void {
-    for (const thing of things.filter(({ id }) => id === undefined)) {
+    for (const thing of things.filter(({ id }) => id === undefined).toReversed()) {
       const { by, chat, kind, run, read } = thing
       const isIt = (id: string, name?: string, shows?: MediaKind) =>
         !thingOf(chat, id) && (kind === 'note' ? shows === 'videonote' : name === titleOf(thing))
       const waiting = by.isOpen
-        ? waitingIn(by, chat).find(({ messageId, name, mediaKind }) => isIt(messageId, name, mediaKind))
+        ? waitingIn(by, chat).findLast(({ messageId, name, mediaKind }) => isIt(messageId, name, mediaKind))
         : undefined
       const own = family.devicesOf(by.person).filter(({ isOpen }) => isOpen)
       const message = own
