@@ -46,5 +46,5 @@ export function SpaceBackdrop({
     const inks = skyInks(scheme, tint && channels(parseHex(tint)))
     return keepDrawn(() => startSky(place.current!, { density, mode, planet, workspace, inks }))
   }, [density, mode, planet, workspace, scheme, tint])
-  return <div ref={place} className={workspace ? 'sky workspace-sky' : 'sky'} aria-hidden />
+  return <div ref={place} className={workspace ? 'sky workspace-sky' : 'sky'} data-sky={mode} aria-hidden />
 }
