@@ -369,7 +369,11 @@ async function begin(): Promise<Life> {
     },
 
     'signs out': { often: 3, does: signOut },
-    'signs in again': { often: 8, may: isSignedOut, does: (device) => signIn(device) },
+    'signs in again': {
+      often: 8,
+      may: (device) => isSignedOut(device) && device.hasLine && device.program.lagMs === 0, // at once
+      does: (device) => signIn(device),
+    },
     'lends its computer to': {
       often: 4,
       may: ({ isReady, call: session, program }) => isReady && !session && program.lagMs === 0, // a minute, to sign in
