@@ -9,6 +9,7 @@ import { domain, namesForBrowser, startSpace, type Person, type Space } from '..
 import { pageBrowser } from './browser'
 import { lineTo, worsen } from './conditions'
 import { connectRaw, type RawClient } from './rawClient'
+import { digTunnel, type Tunnel } from './tunnel'
 
 /** Someone with an account of their own, used by one test only. */
 export interface Someone extends Person {
@@ -30,6 +31,8 @@ interface PerTest {
   reminders: boolean
   /** Makes accounts that are each other's contacts. Names get a number, so that tests never meet. */
   people: <N extends string[]>(...names: N) => Promise<{ [K in keyof N]: Someone }>
+  /** For whoever opens the page with `tunnel.way`. */
+  tunnel: Tunnel
 }
 
 interface PerWorker {
@@ -112,6 +115,12 @@ export const test = base.extend<PerTest, PerWorker & { ports: Ports }>({
   ],
 
   reminders: [false, { option: true }],
+
+  tunnel: async ({ portForPages }, provide) => {
+    const tunnel = await digTunnel(portForPages + 2)
+    await provide(tunnel)
+    tunnel.stop()
+  },
 
   people: async ({ browser, ports, space, portForPages, pageAddress, reminders }, provide, info) => {
     const cleanUp: (() => unknown)[] = []

@@ -1,0 +1,105 @@
+import type { CDPSession, Locator, Page } from '@playwright/test'
+
+/*
+ * Presses as people make them. Playwright's own wait until a thing is ready for them, and no page scrolls by its taps.
+ * Here only the first touch is aimed; whatever lies there a moment later gets the next one.
+ */
+
+export type Point = [x: number, y: number]
+
+/** Something, or a place on the screen. */
+export type Target = Locator | Point
+
+const screens = new WeakMap<Page, Promise<CDPSession>>()
+
+/** Real touches, for what the gestures below don't have. Each call names all fingers that are down then. */
+export async function touch(
+  page: Page,
+  type: 'touchStart' | 'touchMove' | 'touchEnd' | 'touchCancel',
+  ...fingers: Point[]
+): Promise<void> {
+  const screen = screens.get(page) ?? page.context().newCDPSession(page) // one for a whole touch
+  screens.set(page, screen)
+  const touchPoints = fingers.map(([x, y], id) => ({ x, y, id }))
+  await (await screen).send('Input.dispatchTouchEvent', { type, touchPoints })
+}
+
+/** Where a finger lands that aims at something: once it is there, uncovered, and has stopped moving. */
+export async function middleOf(target: Target): Promise<Point> {
+  if (Array.isArray(target)) return target
+  await target.hover({ trial: true })
+  const { x, y, width, height } = (await target.boundingBox())!
+  return [x + width / 2, y + height / 2]
+}
+
+interface Letting {
+  /** How long the finger lies still before it lets go. */
+  rest?: number
+  /** The system takes the touch, for a gesture of its own or a call: the finger never lets go. */
+  takenAway?: boolean
+}
+
+async function letGo(page: Page, { rest = 0, takenAway = false }: Letting): Promise<void> {
+  await pause(rest)
+  await touch(page, takenAway ? 'touchCancel' : 'touchEnd')
+}
+
+export async function hold(page: Page, target: Target, ms = 700, letting: Letting = {}): Promise<void> {
+  await touch(page, 'touchStart', await middleOf(target))
+  await letGo(page, { rest: ms, ...letting })
+}
+
+export const tap = (page: Page, target: Target): Promise<void> => hold(page, target, 60)
+
+/** Both at the same place, as of people who press everything twice. */
+export async function tapTwice(page: Page, target: Target, between = 120): Promise<void> {
+  const place = await middleOf(target)
+  await tap(page, place)
+  await pause(between)
+  await tap(page, place)
+}
+
+/** The same with a mouse. */
+export async function clickTwice(page: Page, target: Target, between = 120): Promise<void> {
+  await page.mouse.move(...(await middleOf(target)))
+  for (const clickCount of [1, 2]) {
+    if (clickCount === 2) await pause(between)
+    await page.mouse.down({ clickCount })
+    await pause(40)
+    await page.mouse.up({ clickCount })
+  }
+}
+
+/** @param by how far, in pixels */
+export async function swipe(
+  page: Page,
+  target: Target,
+  by: Point,
+  { ms = 250, ...letting }: Letting & { ms?: number } = {},
+): Promise<void> {
+  const [x, y] = await middleOf(target)
+  await touch(page, 'touchStart', [x, y])
+  await glide(ms, (done) => touch(page, 'touchMove', [x + by[0] * done, y + by[1] * done]))
+  await letGo(page, letting)
+}
+
+/** Two fingers, from so many pixels between them to so many. */
+export async function pinch(page: Page, target: Target, from: number, to: number): Promise<void> {
+  const [x, y] = await middleOf(target)
+  const apart = (width: number): Point[] => [
+    [x - width / 2, y],
+    [x + width / 2, y],
+  ]
+  await touch(page, 'touchStart', ...apart(from))
+  await glide(300, (done) => touch(page, 'touchMove', ...apart(from + (to - from) * done)))
+  await touch(page, 'touchEnd')
+}
+
+async function glide(ms: number, move: (done: number) => Promise<void>): Promise<void> {
+  for (let step = 1; step <= 10; step++) {
+    await move(step / 10)
+    await pause(ms / 10)
+  }
+}
+
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
