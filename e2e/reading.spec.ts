@@ -105,6 +105,9 @@ test('after a phone was turned and back, the next text is in view', async ({ peo
   const there = await boris.connects()
   const texts = Array.from({ length: 40 }, (_, n) => `${n}. ${'Длинная строка о погоде. '.repeat(1 + (n % 5))}`)
   await write(there, anna.jid, texts)
+  // The archive tells whole seconds: what was said in the one in which somebody signs in counts as new.
+  const second = () => Math.floor(Date.now() / 1000)
+  await expect.poll(second).toBeGreaterThan(second())
   await signIn(page, anna)
   await page.getByRole('button', { name: boris.name }).click()
   await write(there, anna.jid, ['До поворота'])
