@@ -5,7 +5,7 @@ import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
-import { loadBookmarksAndJoin, removeBookmark, upsertBookmark } from '@/xmpp/rooms/bookmarks'
+import { followBookmarks, loadBookmarksAndJoin, removeBookmark, upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 
 const room = 'дача@groups.kavinta.test'
@@ -59,6 +59,27 @@ test('a group whose call was back before the keys is entered once more, but not 
   await loadBookmarksAndJoin()
   await vi.advanceTimersByTimeAsync(30_000)
   expect(entered()).toEqual([room])
+})
+
+test.each([
+  ['its list is on its way', (request: Element) => request.getChild('query', NS.PRIVATE)],
+  ['it is being entered', ({ name }: Element) => name === 'presence'],
+])('a group that another device leaves while %s is left here, too', async (_, isThatMoment) => {
+  const conference = xml('conference', { jid: room, name: 'Дача', autojoin: 'true' })
+  const storage = xml('query', { xmlns: NS.PRIVATE }, xml('storage', { xmlns: NS.BOOKMARKS }, conference))
+  const items = xml('items', { node: NS.BOOKMARKS2 }, xml('retract', { id: room }))
+  const left = xml('message', {}, xml('event', { xmlns: `${NS.PUBSUB}#event` }, items))
+  const send = vi.fn((stanza: Element) => {
+    if (isThatMoment(stanza)) followBookmarks(left) // before this device counts as joined
+    return client.send(stanza)
+  })
+  setXmpp({ ...client, send } as unknown as XmppClient)
+  server = (request) => {
+    if (isThatMoment(request)) followBookmarks(left)
+    return request.getChild('query', NS.PRIVATE) ? Promise.resolve(xml('iq', {}, storage)) : refusal()
+  }
+  await loadBookmarksAndJoin()
+  expect([useSession.getState().contacts[0]?.mucJoined, absence()]).toEqual([false, 'gone'])
 })
 
 test('nobody leaves a group that has ended: the server would tell him its end again, for ever', async () => {

@@ -103,6 +103,16 @@ async function loadPublished(bookmarks: Map<string, Bookmark>): Promise<boolean>
 let listedFor: XmppClient | null = null
 
 /**
+ * Whose bookmark was removed over the connection. A list that was asked for before may still have them, and so may an
+ * entry that had begun.
+ */
+let removed: { over: XmppClient | null; rooms: Set<string> } = { over: null, rooms: new Set() }
+function removedRooms(): Set<string> {
+  if (removed.over !== getXmpp()) removed = { over: getXmpp(), rooms: new Set() }
+  return removed.rooms
+}
+
+/**
  * Lists all rooms in one step: each change sorts the whole list of chats, and thousands of them would block the start.
  */
 function listRooms(bookmarks: readonly Bookmark[]): void {
@@ -127,7 +137,10 @@ async function enterBookmarked({ jid, autojoin, nick }: Bookmark): Promise<void>
   lastEntry = Math.max(lastEntry, now - ENTERED_AT_ONCE * ENTRY_MS) + ENTRY_MS
   if (lastEntry > now) await wait(lastEntry - now)
   if (!sameConnection() || !contactOf(jid)) return
-  await joinMuc(jid, { nick }).catch((error: unknown) => log.warn('room', 'autojoin failed', { jid, error }))
+  if (!removedRooms().has(jid))
+    await joinMuc(jid, { nick }).catch((error: unknown) => log.warn('room', 'autojoin failed', { jid, error }))
+  const contact = sameConnection() && contactOf(jid)
+  if (contact && !contact.mucAbsence && removedRooms().has(jid)) noteLeft(jid)
 }
 
 /** Another device has left the group. Its chat must say so, or what is written there waits for ever. */
@@ -156,6 +169,7 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
     answered = (await load(bookmarks)) && answered
     if (!isWanted()) return
   }
+  for (const room of removedRooms()) bookmarks.delete(room)
   const isRepeat = listedFor === client
   if (!isRepeat) lastEntry = -Infinity
   listedFor = client
@@ -183,7 +197,10 @@ export function followBookmarks(message: Element): false {
   const { from } = message.attrs
   const items = message.getChild('event', `${NS.PUBSUB}#event`)?.getChild('items')
   const isOurs = !from || bareJid(from) === bareJid(own)
-  if (items?.attrs.node !== NS.BOOKMARKS2 || !isOurs || !listedFor || listedFor !== getXmpp()) return false
+  if (items?.attrs.node !== NS.BOOKMARKS2 || !isOurs) return false
+  for (const { attrs } of items.getChildren('retract')) removedRooms().add(bareJid(attrs.id))
+  for (const { attrs } of items.getChildren('item')) removedRooms().delete(bareJid(attrs.id))
+  if (!listedFor || listedFor !== getXmpp()) return false
   for (const item of items.getChildren('item')) {
     const conference = item.getChild('conference')
     const room = bareJid(item.attrs.id)
