@@ -22,6 +22,7 @@ export function LiveVideo({ stream, told, className, bind }: LiveVideoProps) {
     return () => {
       bind?.(null)
       element.remove()
+      element.srcObject = null // or the browser draws it on, unseen, for as long as the stream lives
     }
   }, [bind])
   useLayoutEffect(() => {

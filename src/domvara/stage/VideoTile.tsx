@@ -12,7 +12,11 @@ export function VideoTile({ video, stream, mirrored, muted, label }: VideoTilePr
   const element = useRef<HTMLVideoElement>(null)
   useImperativeHandle(video, () => element.current!, [])
   useLayoutEffect(() => {
-    if (element.current && element.current.srcObject !== stream) element.current.srcObject = stream
+    const shown = element.current!
+    shown.srcObject = stream
+    return () => {
+      shown.srcObject = null // or the browser draws it on, unseen
+    }
   }, [stream])
   return (
     <video
