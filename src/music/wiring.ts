@@ -8,11 +8,15 @@ import { currentCabin as currentCabinSlot } from '@/media/ports'
 import { cabinSnapshot, currentCabin, loadMusicEngine, musicEngine, takeMusicMessage } from '@/music/door'
 import { unlockMusicContext } from '@/music/player/musicContext'
 import { cabinStay, onCabinChange } from '@/music/session/cabinSession'
+import { restMusicSoon } from '@/music/session/restMusicSoon'
 import { callIqTakers, messageTakers } from '@/xmpp/ports'
 
 /** Plugs the open cabin and its music into the rest. */
 export function wireMusic(): void {
-  const unlock = () => void unlockMusicContext()
+  const unlock = () => {
+    void unlockMusicContext()
+    restMusicSoon() // the cabin may refuse him
+  }
   const close = async () => musicEngine()?.close()
 
   connectPorts(cabinSession, {

@@ -1,11 +1,10 @@
-import { AT_EASE, soonest } from '@/core/notify/soundContext'
+import { soonest, soundContext } from '@/core/notify/soundContext'
 import { type Chirp, type ChirpMode, synthesizeChirp } from '@/assistant/robot/synthesizeChirp'
 
 const AHEAD_S = 0.015
 
 /** Plays one chirp at a time. */
 export class ChirpPlayer {
-  private context: AudioContext | undefined
   private voice: Chirp | undefined
   /** Raised by each play and stop: whoever still waits for the sound engine then gives up. */
   private generation = 0
@@ -22,7 +21,8 @@ export class ChirpPlayer {
     if (!(Number.isFinite(volume) && volume > 0)) return false
     const mine = this.generation
     try {
-      const context = (this.context ??= new AudioContext(AT_EASE))
+      const context = soundContext(false)
+      if (!context) return false
       if (context.state === 'suspended') await context.resume()
       if (mine !== this.generation || context.state !== 'running') return false
       this.voice = synthesizeChirp(context, voice, volume, mode, soonest(context) + AHEAD_S)

@@ -1,7 +1,7 @@
 import { setToneAudioContext } from '@/core/ports'
 
 /** For sounds that need no instrument's haste. With the usual engine the processor would wake hundreds of times a second. */
-export const AT_EASE: AudioContextOptions = { latencyHint: 0.05 }
+const AT_EASE: AudioContextOptions = { latencyHint: 0.05 }
 
 let context: AudioContext | undefined
 

@@ -33,3 +33,8 @@ export async function unlockMusicContext(): Promise<void> {
     log.warn('music', 'audio resume failed', error)
   }
 }
+
+/** Whoever wants to hear something wakes it. */
+export function restMusicContext(): void {
+  if (context?.state === 'running') void context.suspend().catch(() => {})
+}

@@ -15,6 +15,7 @@ import {
   musicsOf,
   setCabinStay,
 } from '@/music/session/cabinSession'
+import { restMusicSoon } from '@/music/session/restMusicSoon'
 import { leaveCabinVoice } from '@/music/voice/joinVoice'
 import { keepDeafSilence } from '@/music/voice/microphoneRules'
 import { distrustRoster } from '@/music/voice/presenceCues'
@@ -61,6 +62,7 @@ function endStay(stay: CabinStay, next?: string): void {
   for (const music of musicsOf(stay)) music.end(next)
   setCabinStay(null)
   musicPlayer.reset()
+  restMusicSoon()
   musicPlayer.setMuted(false)
   cabinVoiceMixer.reset()
   resetCabinModeration()
