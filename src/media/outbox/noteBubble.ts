@@ -6,7 +6,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
 import type { WaitingFile } from '@/media/outbox/keptFiles'
 import { findOwnMessage, quoteFields } from '@/xmpp/sending/ownMessages'
-import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
+import { getBlobUrl, rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 
 /* A video note has its bubble from the start, which tells how the sending goes. */
 
@@ -25,6 +25,8 @@ export function noteLeft(note: WaitingFile): void {
   const group = isRoomJid(note.to)
   if (!group) placeByConfirmation(note.messageId, note.to) // others went on writing while it was uploaded
   patch(note, { sendError: undefined, ...(group && { receipt: undefined }) })
+  const preview = getBlobUrl(note.messageId)
+  if (preview) rememberBlobUrl(note.messageId, preview, note.file.size)
   // Never lowers: the peer's receipt may have come first.
   if (!group) useSession.getState().updateReceipt(note.messageId, 'sent', note.to)
 }

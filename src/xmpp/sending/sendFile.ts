@@ -165,7 +165,7 @@ export async function sendFileMessage(
   checkAccount()
   if (skipAdd) patchOwnMessage(id, { mediaUrl: link, body: link, encrypted: true })
   else {
-    rememberBlobUrl(id, URL.createObjectURL(file))
+    rememberBlobUrl(id, URL.createObjectURL(file), file.size)
     addMessage({
       id,
       from: bareJid(account),
