@@ -43,7 +43,7 @@ import { parseSignalChatMessage } from '@/crypto/signalmode/signalParse'
 import { flushAllSignalOutboxes, sendSignalModeText } from '@/crypto/signalmode/signalQueue'
 import { signalShell } from '@/crypto/signalmode/signalShell'
 import { handleTransferStanza } from '@/crypto/transfer/noticeDoor'
-import { isRefusedWriting, isTrustedDevice } from '@/crypto/trust/deviceTrust'
+import { awaitsDecision, isRefusedWriting, isTrustedDevice } from '@/crypto/trust/deviceTrust'
 import { forgetInRoom, meetInRoom, roomPeople } from '@/crypto/trust/roomPeople'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { noteDecision, readArchivesAgain, readAwaited } from '@/xmpp/archive/readAgain'
@@ -65,6 +65,7 @@ export function wireEncryption(): void {
     decryptMessage,
     openTogether,
     isRefusedWriting,
+    awaitsDecision,
     isTrusted: isTrustedDevice,
     hasNoDevices: (jid) => isDeviceListAnswered(jid) && knownDeviceIds(jid).length === 0,
     maybeAutoRepair,

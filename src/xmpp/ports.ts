@@ -118,6 +118,8 @@ export const encryption = ports({
   openTogether: (_messages: readonly ArchivedMessage[], _wereRead?: boolean): Promise<void> => Promise.resolve(),
   /** Whether the user refused the device before it wrote this. */
   isRefusedWriting: (_sender: string, _device: number | undefined, _ts: number): boolean => false,
+  /** Whether what the device writes stays closed until the user has decided on it. */
+  awaitsDecision: (_jid: string, _device: number): boolean => false,
   /** Whether messages are encrypted for the device: it is confirmed, or was there from the start. */
   isTrusted: (_jid: string, _device: number): boolean => false,
   /** Whether his server says that he has none: nothing can be encrypted for him, perhaps for ever. */

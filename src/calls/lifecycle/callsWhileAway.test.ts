@@ -45,6 +45,12 @@ test('each call from the time away leaves a line, unread like a text, unless ano
   noteCallsWhileAway([])
   expect(lines()).toEqual(['30 📞 Вам звонили', '20 📞 Вам звонили', '10 Перезвони', '5 📞 Вам звонили'])
   expect(unread()).toBe(4)
+
+  // A decision on a device has the archive read again, when the word of the other one may be forgotten.
+  for (let n = 0; n < 500; n++) dealtWithElsewhere(`later ${n}`, NOON)
+  noteCallsWhileAway([from(BORIS, 2)], NOON)
+  noteCallsWhileAway([])
+  expect(unread()).toBe(4)
 })
 
 test('a call that rings at this moment is noted later, and once', () => {

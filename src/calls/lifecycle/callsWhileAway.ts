@@ -32,8 +32,8 @@ const isKnown = ({ peer, ts }: Invitation) =>
 
 function noteCall(call: Invitation): void {
   const { peer, ts, id } = call
-  // Settled also when a line tells of it already: that may be deleted before the archive is read again.
-  if (isDealtWith(call, LONGEST_CALL_MS) || !settleCall(id) || isKnown(call)) return
+  // Settled in any case: before the archive is read again its line may be deleted, and what tells that it was taken lost.
+  if (!settleCall(id) || isDealtWith(call, LONGEST_CALL_MS) || isKnown(call)) return
   const place = placeOfArrival(messagesWith(peer), ts)
   noteCallEvent(peer, 'missed', { id: missedLineId(id), body: BODY, ts, place, fromArchive: true })
 }

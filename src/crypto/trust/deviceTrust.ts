@@ -220,6 +220,10 @@ export function resolveDeviceTrust(
 export const canEncryptToDevice = (jid: string, deviceId: number): boolean =>
   resolveDeviceTrust(jid, deviceId).allowEncrypt
 
+/** Whether what the device writes stays closed until the user has decided on it. */
+export const awaitsDecision = (jid: string, deviceId: number): boolean =>
+  resolveDeviceTrust(jid, deviceId, { recordUnknown: false }).reason !== undefined
+
 /** The same, without remembering the device. */
 export const isTrustedDevice = (jid: string, deviceId: number): boolean =>
   resolveDeviceTrust(jid, deviceId, { recordUnknown: false }).allowEncrypt

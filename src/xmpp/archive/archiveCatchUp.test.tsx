@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { NS } from '@/core/namespaces'
+import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { RECOVERY_PREFIX } from '@/core/protocol/recoveryPayload'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -13,7 +14,7 @@ import { fakeArchive, type FakeArchive } from '@/xmpp/testing/archive'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { initLocalHistory } from '@/xmpp/history/localHistory'
-import { encryption } from '@/xmpp/ports'
+import { callsWhileAway, encryption } from '@/xmpp/ports'
 import { plugTexts } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 
@@ -198,7 +199,10 @@ test.each([
   plug(encryption.isReady, () => true)
   plug(encryption.getDeviceId, () => 7)
   plug(encryption.decryptMessage, async () => ({ is: 'closed', why: 'decision', hint: 'Ждёт.' }))
-  archive.messages = [text('first'), encryptedFor('waits', 7), ...Array.from({ length: 599 }, (_, n) => text(`m${n}`))]
+  const undecided = new Set([1, 2])
+  plug(encryption.awaitsDecision, (_jid, device) => undecided.has(device))
+  const texts = (count: number) => Array.from({ length: count }, (_, n) => text(`${count} ${n}`))
+  archive.messages = [text('first'), encryptedFor('old', 7), ...texts(499), encryptedFor('newer', 7, 2), ...texts(99)]
   const starts = async () => {
     archive.pages = 0
     await catchUpArchive()
@@ -208,8 +212,34 @@ test.each([
   expect(await starts()).toBe(pages)
   expect(await starts()).toBe(pages)
   readWaitingAgain(anna)
-  expect(await starts()).toBe(10)
   expect(await starts()).toBe(pages)
+  const decideOn = (device: number) => {
+    undecided.delete(device)
+    readWaitingAgain(anna)
+    return starts()
+  }
+  expect(await decideOn(2)).toBe(isStored ? 2 : 10)
+  expect(await starts()).toBe(pages)
+  expect(await decideOn(1)).toBe(10)
+  expect(await starts()).toBe(pages)
+})
+
+test('the first start of this version tells of no calls that another own device took weeks ago', async () => {
+  const told = vi.fn()
+  plug(callsWhileAway, told)
+  useChatPrefs.getState().patch(anna, { since: 0 })
+  const call = (id: string) => {
+    const attrs = { type: 'chat', from: `${boris}/phone`, to: anna, id }
+    return xml('message', attrs, xml('control', { xmlns: CONTROL_NS, kind: 'call' }), xml('store', { xmlns: NS.HINTS }))
+  }
+  const days = [21, 20, 3, 2]
+  archive.stampOf = (place) => new Date(Date.now() - days[place]! * 24 * 60 * 60 * 1000).toISOString()
+  archive.messages = [text('first'), call('taken elsewhere'), text('last that it stored'), call('missed')]
+  const stored = { from: boris, to: anna, body: 'x', mine: false, id: 'last that it stored' }
+  useSession.getState().addMessage({ ...stored, ts: Date.parse(archive.stampOf(2)) })
+  localStorage.setItem(`tremzorchat-mam-sync:${anna}`, JSON.stringify({ lastId: '0', lastTs: 1, archiveOnly: true }))
+  await catchUpArchive()
+  expect(told.mock.calls.flatMap(([calls]) => calls.map(({ id }: { id: string }) => id))).toEqual(['missed'])
 })
 
 test('what a new device had no keys for is read again once a backup brought them, and is no news', async () => {

@@ -42,6 +42,7 @@ import {
   mergeArchiveSyncPoints,
   saveArchiveSyncPoint,
   timesArchiveSetBack,
+  type WaitingPoint,
 } from '@/xmpp/archive/syncPoint'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -76,8 +77,8 @@ interface Progress {
   newestTs: number
   /** Set by a message that may be decrypted later: the sync point stays before it. */
   stopped: boolean
-  /** The sync point before the first one that opens with the user's word on a device alone. */
-  waiting?: ReturnType<typeof loadArchiveSyncPoint>['waiting']
+  /** Before what opens with the user's word on a device alone. */
+  waiting: readonly WaitingPoint[]
 }
 
 function advance(progress: Progress, { archiveId, ts }: ArchiveItem): void {
@@ -100,6 +101,8 @@ const hasReadableCopy = (peer: string, message: ChatMessage): boolean =>
 
 interface Run {
   account: string
+  /** Calls up to then are no news. */
+  callsSince: number
   owner: ArchiveOwner
   preserveSessions: boolean
   clock: ArchiveClock
@@ -166,11 +169,22 @@ function storeTexts({ account, places, result }: Run, page: readonly ReadItem[])
 const waitsForDecision = ({ omemoTrustHelp }: ChatMessage) =>
   omemoTrustHelp === true && platformBridge()?.historyPut !== undefined
 
+/** Nobody's friends have so many undecided devices. Who makes them up must not fill the storage: `readAwaited` finds the rest. */
+const MOST_AWAITED = 100
+
+function noteWaiting(progress: Progress, message: ArchiveItem['msg']): void {
+  const [author, writer] = [bareJid(message.attrs.from), senderDeviceOf(message)]
+  const { waiting, newestId, newestTs } = progress
+  const isNoted = waiting.some((point) => point.author === author && point.writer === writer)
+  if (isNoted || waiting.length >= MOST_AWAITED || !writer || !encryption.awaitsDecision(author, writer)) return
+  progress.waiting = [...waiting, { lastId: newestId, lastTs: newestTs, author, writer }]
+}
+
 /** An edit or a retraction is answered, and waits for the end of its page. `text`: what the entry became in its chat. */
 function takeItem({ account, progress }: Run, { item, reading }: ReadItem, text?: ChatMessage) {
   const peer = archivePeerOf(item.msg, account)
   const isClosed = text?.omemoError && hasKeyForThisDevice(item.msg) && !hasReadableCopy(peer, text)
-  if (isClosed && waitsForDecision(text)) progress.waiting ??= { lastId: progress.newestId, lastTs: progress.newestTs }
+  if (isClosed && waitsForDecision(text)) noteWaiting(progress, item.msg)
   else if (isClosed || reading.kind === 'blocked') progress.stopped = true
   advance(progress, item)
   return reading.kind === 'action' ? { peer, parsed: reading } : undefined
@@ -207,7 +221,7 @@ async function takeCallOutcome({ msg, ts = 0 }: ArchiveItem): Promise<void> {
 }
 
 async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> {
-  const { account, owner, progress, result } = run
+  const { account, owner, progress, result, callsSince } = run
   run.lost.noteRead(items)
   const { defer, queue } = replacementQueue()
   const readMarks: { chat: string; id: string }[] = []
@@ -245,11 +259,10 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   inOneChange(() => {
     for (const { chat, id } of readMarks) useSession.getState().markReadUpTo(chat, id)
   })
-  const { since = 0 } = useChatPrefs.getState().get(account)
   const calls = items.flatMap((item) => {
     const { msg, ts = 0, archiveId } = item
     const { from = '', id = '' } = msg.attrs
-    return invitesUs(item, account) && (ringing.has(archiveId) || ts > since) ? [{ from, id, ts }] : []
+    return invitesUs(item, account) && (ringing.has(archiveId) || ts > callsSince) ? [{ from, id, ts }] : []
   })
   if (calls.length) callsWhileAway(calls, items.at(-1)!.ts)
 }
@@ -264,6 +277,17 @@ function startTime(lastTs: number | undefined): string {
 const isUnknownCursor = (error: unknown) => conditionOf(error) === 'item-not-found'
 
 /**
+ * Earlier versions read the archive at every start from the first text on whose device nobody had decided, weeks ago
+ * perhaps. Up to the last text that they stored they had told of the calls, and knew which ones another own device took.
+ */
+function callsToldUpTo(account: string): number {
+  const { since = 0 } = useChatPrefs.getState().get(account)
+  if (loadArchiveSyncPoint(account).waiting) return since
+  const stored = Object.values(useSession.getState().messages).map((list) => list.at(-1)?.ts ?? 0)
+  return Math.max(since, Math.min(serverNow() - DAY_MS, Math.max(0, ...stored))) // some may have come just now
+}
+
+/**
  * Reads the archive since the sync point. `capped`: more is left after the last page allowed. `whole`: it was read to
  * its end.
  */
@@ -272,6 +296,7 @@ async function runArchiveCatchUp(
   account: string,
   owner: ArchiveOwner,
   lost: LostTexts,
+  callsSince: number,
 ): Promise<CatchUpResult & { capped: boolean; whole: boolean }> {
   const keysLoaded = liveStanzaBufferOf(client)
   if (keysLoaded && !(await keysLoaded)) return { ...NOTHING, capped: false, whole: false }
@@ -288,6 +313,7 @@ async function runArchiveCatchUp(
   lost.noteStart(begins)
   const run: Run = {
     account,
+    callsSince,
     owner,
     lost,
     preserveSessions: restarting,
@@ -297,7 +323,7 @@ async function runArchiveCatchUp(
       newestId: cursor,
       newestTs: restarting ? 0 : (known.lastTs ?? 0),
       stopped: false,
-      waiting: restarting ? undefined : known.waiting,
+      waiting: (!restarting && known.waiting) || [],
     },
     result: { ...NOTHING },
   }
@@ -340,7 +366,7 @@ async function runArchiveCatchUp(
         restarting = run.preserveSessions = true
         run.places = createForwardPlaces(account, Date.parse(start))
         lost.noteStart(Date.parse(start))
-        run.progress = { newestTs: 0, stopped: false }
+        run.progress = { newestTs: 0, stopped: false, waiting: [] }
         nextPages = readAhead(ask, cursor, CATCHUP_MAX_PAGES)
         continue
       }
@@ -382,8 +408,9 @@ let lastStart: { owner: ArchiveOwner; at: number } | undefined
 async function catchUpWhole(client: XmppClient, account: string, owner: ArchiveOwner): Promise<CatchUpResult> {
   const total = { ...NOTHING }
   const lost = watchLostTexts(account)
+  const callsSince = callsToldUpTo(account)
   for (;;) {
-    const { capped, whole, pages, added } = await runArchiveCatchUp(client, account, owner, lost)
+    const { capped, whole, pages, added } = await runArchiveCatchUp(client, account, owner, lost, callsSince)
     total.pages += pages
     total.added += added
     if (whole) await lost.sendAgain(owner).catch((error: unknown) => log.warn('mam', 'lost texts not known', error))

@@ -1,6 +1,7 @@
 import { bareJid } from '@/core/jid'
 import { isRecord, recordOf } from '@/core/json'
 import { holdItem, parseItem } from '@/core/storedItem'
+import { encryption } from '@/xmpp/ports'
 
 interface ArchivePoint {
   lastId?: string
@@ -8,10 +9,16 @@ interface ArchivePoint {
   lastTs?: number
 }
 
+/** Before the first text that waits for the user's word on its device. Earlier versions noted one for all devices. */
+export interface WaitingPoint extends ArchivePoint {
+  author?: string
+  writer?: number
+}
+
 /** How far this device has read the account's archive. */
 interface ArchiveSyncPoint extends ArchivePoint {
-  /** Before the first text that waits for the user's word on its device. */
-  waiting?: ArchivePoint
+  /** One for each device. Missing in records of earlier versions. */
+  waiting?: readonly WaitingPoint[]
   /** Set by the catch-up, which stores messages in the archive's order. */
   archiveOnly?: boolean
   /** The device whose keys the messages were read with. Earlier versions kept none. */
@@ -25,12 +32,19 @@ const readPoint = ({ lastId, lastTs }: Record<string, unknown>): ArchivePoint =>
   ...(typeof lastTs === 'number' && Number.isFinite(lastTs) && { lastTs }),
 })
 
+const readWaiting = (value: Record<string, unknown>): WaitingPoint => ({
+  ...readPoint(value),
+  ...(typeof value.author === 'string' && { author: value.author }),
+  ...(Number.isSafeInteger(value.writer) && { writer: value.writer as number }),
+})
+
 export function loadArchiveSyncPoint(account: string): ArchiveSyncPoint {
   const stored = recordOf(parseItem(key(account)))
   const { archiveOnly, device, waiting } = stored
   return {
     ...readPoint(stored),
-    ...(isRecord(waiting) && { waiting: readPoint(waiting) }),
+    ...(isRecord(waiting) && { waiting: [readPoint(waiting)] }),
+    ...(Array.isArray(waiting) && { waiting: waiting.filter(isRecord).map(readWaiting) }),
     ...(archiveOnly === true && { archiveOnly }),
     ...(Number.isSafeInteger(device) && { device: device as number }),
   }
@@ -44,12 +58,17 @@ let timesSetBack = 0
 /** Whoever reads meanwhile must not save how far he has come. */
 export const timesArchiveSetBack = (): number => timesSetBack
 
-/** The user has decided on a device: what waited for that is read again. */
+const isAwaited = ({ author, writer }: WaitingPoint): boolean =>
+  author !== undefined && writer !== undefined && encryption.awaitsDecision(author, writer)
+
+/** The user has decided on a device: what waited for that is read again. Others, which may wait for years, wait on. */
 export function readWaitingAgain(account: string): void {
-  const { waiting, archiveOnly, device } = loadArchiveSyncPoint(account)
-  if (!waiting) return
+  const { waiting = [], archiveOnly, device } = loadArchiveSyncPoint(account)
+  const [first] = waiting.filter((point) => !isAwaited(point)).toSorted((a, b) => (a.lastTs ?? 0) - (b.lastTs ?? 0))
+  if (!first) return
   timesSetBack++
-  saveArchiveSyncPoint(account, { ...waiting, archiveOnly, device })
+  const { lastId, lastTs } = first
+  saveArchiveSyncPoint(account, { lastId, lastTs, archiveOnly, device, waiting: waiting.filter(isAwaited) })
 }
 
 /** Never goes back in time; null when there is nothing to write. */
