@@ -22,6 +22,12 @@ async function signOut(page: Page): Promise<void> {
   await expect(form(page)).toBeVisible()
 }
 
+/** The browser brings back alone whoever came last: a page that loads anew before shows the others the form. */
+const isLastToCome = (page: Page, { name }: Someone) =>
+  expect
+    .poll(() => page.evaluate(() => JSON.parse(localStorage.getItem('tremzorchat-account') ?? '{}') as unknown))
+    .toMatchObject({ user: name, autoLogin: true })
+
 const openChat = (page: Page, { name }: Someone) => page.getByRole('button', { name }).click()
 
 test('two people in the tabs of one browser: each leaves alone, keeps what he typed, and comes back as himself', async ({
@@ -37,7 +43,9 @@ test('two people in the tabs of one browser: each leaves alone, keeps what he ty
   await expect(form(hers)).toBeVisible()
 
   await enterAccount(hers, anna)
+  await isLastToCome(hers, anna)
   await signIn(his, boris)
+  await isLastToCome(his, boris)
   await openChat(hers, clara)
   await field(hers).fill('Борису пока не говори')
   await openChat(his, clara)
