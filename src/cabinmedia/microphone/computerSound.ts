@@ -37,7 +37,7 @@ export function computerSoundGuard(room?: string): () => boolean {
 /** Everybody in voice whose program can play it. */
 function robotTargets(stay: Stay): RobotTarget[] {
   const routeOf = (nick: string) => useSession.getState().resolveMucOccupantResource(stay.room, nick)
-  return [...stay.robotVoiceNicks].flatMap((nick) => {
+  return [...stay.readyNicks].flatMap((nick) => {
     const route = routeOf(nick)
     if (!route || !memberSendsRobot(stay.room, nick)) return []
     return [{ nick, occupantJid: occupantJid(stay, nick), route, isCurrent: () => routeOf(nick) === route }]
@@ -52,7 +52,7 @@ async function deliverComputerSound(guard: () => boolean = () => true): Promise<
   const isStill = () => guard() && sending === mine && holdsVoice(stay) && track.readyState === 'live'
   if (!isStill()) return false
   if (stay.offline) return true // nobody is known to be there: the return brings it to everybody
-  await robotStream.syncSending(stay.room, stream, robotTargets(stay), isStill, stay.robotVoiceNicks.size > 0)
+  await robotStream.syncSending(stay.room, stream, robotTargets(stay), isStill, stay.readyNicks.size > 0)
   if (isStill()) return true
   robotStream.stopSending()
   return false

@@ -12,6 +12,6 @@ const THEIR_TURN_MS = 1000
 export async function callInTurn(stay: Stay, nick: string): Promise<void> {
   const theirs = occupantJid(stay, nick)
   if (occupantJid(stay, stay.myNick) < theirs) await wait(THEIR_TURN_MS)
-  const isWaiting = isCurrentStay(stay) && stay.robotVoiceNicks.has(nick) && !stay.byOccupant.has(theirs)
+  const isWaiting = isCurrentStay(stay) && stay.readyNicks.has(nick) && !stay.byOccupant.has(theirs)
   if (isWaiting) stay.callMember(nick)
 }

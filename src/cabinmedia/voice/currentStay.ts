@@ -59,7 +59,7 @@ export function newStay(room: string, myNick: string, options: JoinOptions, call
     byOccupant: new Map(),
     presenceAt: new Map(),
     enteredAt: new Map(),
-    robotVoiceNicks: new Set(),
+    readyNicks: new Set(),
     initialRetries: new Map(),
     pendingInitialIqIds: new Set(),
     cleanUps: [],
@@ -90,7 +90,7 @@ export function dropCountedNick(stay: Stay, nick: string): void {
 /** Who leaves since he doesn't hear somebody, and comes back, must find him in the call. */
 export function restoreCountedNicks(stay: Stay): void {
   const { mucOccupants = [], callNicks = [] } = contactOf(stay.room) ?? {}
-  for (const nick of stay.robotVoiceNicks)
+  for (const nick of stay.readyNicks)
     if (mucOccupants.includes(nick) && !callNicks.includes(nick))
       useSession.getState().setMucCallState(stay.room, nick, true)
 }

@@ -83,7 +83,7 @@ function scheduleInitialRetry(peer: PeerSession): void {
   const { stay, nick, occupantJid } = peer
   const { sameConnection } = captureSession()
   const mayRetry = () =>
-    isCurrentPeer(peer) && !peer.everConnected && !stay.offline && !stay.joining && stay.robotVoiceNicks.has(nick)
+    isCurrentPeer(peer) && !peer.everConnected && !stay.offline && !stay.joining && stay.readyNicks.has(nick)
   if (!mayRetry()) return
   const used = stay.initialRetries.get(occupantJid) ?? 0
   const soon = INITIAL_RETRY_DELAYS_MS[used]

@@ -39,11 +39,11 @@ function onMemberPresence(stay: Stay, nick: string, info: MujiPresenceInfo): voi
   if (pairUpdate && peer && !peer.away) return
   const ready = inCall && !preparing
   if (ready) {
-    if (!stay.robotVoiceNicks.has(nick)) stay.enteredAt.set(jid, Date.now())
-    stay.robotVoiceNicks.add(nick)
+    if (!stay.readyNicks.has(nick)) stay.enteredAt.set(jid, Date.now())
+    stay.readyNicks.add(nick)
     stay.presenceAt.set(jid, Date.now())
   } else {
-    stay.robotVoiceNicks.delete(nick)
+    stay.readyNicks.delete(nick)
     robotStream.dropOccupant(jid)
   }
   if (!inCall) {
@@ -60,7 +60,7 @@ function onMemberPresence(stay: Stay, nick: string, info: MujiPresenceInfo): voi
 
 /** Follows who comes into the room's voice and who leaves it. */
 export function followMembers(stay: Stay): void {
-  for (const nick of readyMembers(stay)) stay.robotVoiceNicks.add(nick)
+  for (const nick of readyMembers(stay)) stay.readyNicks.add(nick)
   stay.cleanUps.push(
     onMujiPresence((room, nick, info) => {
       if (room === stay.room && nick !== stay.myNick && !info.self) onMemberPresence(stay, nick, info)
@@ -72,9 +72,9 @@ export function followMembers(stay: Stay): void {
 export function dropAbsentMembers(stay: Stay): void {
   const ready = readyMembers(stay)
   const there = new Set([...ready, ...preparingMembers(stay)])
-  for (const nick of stay.robotVoiceNicks)
+  for (const nick of stay.readyNicks)
     if (!ready.includes(nick)) {
-      stay.robotVoiceNicks.delete(nick)
+      stay.readyNicks.delete(nick)
       robotStream.dropOccupant(occupantJid(stay, nick))
     }
   for (const peer of stay.peers.values()) if (!there.has(peer.nick) && !peer.away) onMemberLeft(peer)

@@ -65,7 +65,7 @@ function callBoris() {
     void connectPeer(stay, nick)
   })
   Object.assign(stay, { entered: true, joining: false, localStream: new MediaStream() })
-  stay.robotVoiceNicks.add('boris')
+  stay.readyNicks.add('boris')
   setCurrentStay(stay)
   void connectPeer(stay, 'boris')
   return [...stay.peers.values()][0]!
@@ -113,7 +113,7 @@ test('a member whose line is too slow is called on, ever more seldom, and doesnâ
   await callsWithin(10 * 60)
   expect(await callsWithin(60 * 60)).toBeLessThan(8)
 
-  stay.robotVoiceNicks.delete('boris') // he has left the voice
+  stay.readyNicks.delete('boris') // he has left the voice
   expect(await callsWithin(60 * 60)).toBe(0)
 })
 

@@ -137,7 +137,7 @@ export async function onSessionInitiate(stay: Stay | null, from: string, jingle:
     return endSession(from, sid, 'decline')
   }
   if (!stay || stay.room !== room || nick === stay.myNick || !stay.localStream) return
-  if (!stay.robotVoiceNicks.has(nick)) {
+  if (!stay.readyNicks.has(nick)) {
     log.warn('call', '[room] initiate from outside the call – declined', { nick })
     return endSession(from, sid, 'decline')
   }

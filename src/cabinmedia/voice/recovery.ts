@@ -18,6 +18,22 @@ import { candidateTypeLabel } from '@/calls/stats/statsText'
 import { log } from '@/core/log/logger'
 import { setFields } from '@/core/setFields'
 
+/*
+ * How the connection to a member is mended. Of each pair one side leads (`recoveryLead`): two repairs at once would undo
+ * each other.
+ *
+ * | What fails                               | Who notices                   | What is tried, and how often                               |
+ * | ---------------------------------------- | ----------------------------- | ---------------------------------------------------------- |
+ * | he doesn't answer the first call         | `failures.ts`, after 20 s     | a call after 1.5 s and 4 s, then each minute, and seldomer |
+ * | he answered, and nothing flows           | `failures.ts`, after 20 s     | a new session, by the leading side first                   |
+ * | the connection breaks for 4 s            | the browser, on both sides    | new addresses (`iceRestart.ts`), then a new session; the   |
+ * |                                          |                               | other side waits 12 s for that. Three times in a row       |
+ * | he doesn't answer to the new addresses   | `iceRestart.ts`, after 5 s    | nothing until the room shows him, for a minute at most     |
+ * | our connection to the server             | `connectionLoss.ts`           | all of this once it is back, led by us; it doesn't count   |
+ * | his connection to the server             | the room, which misses him    | nothing while his voice comes, for a minute (`away.ts`)    |
+ * | all that was in vain                     | whoever sees him in the room  | a new session (`onPeerReturn`)                             |
+ */
+
 const DISCONNECT_GRACE_MS = 4000
 /** How long the side that waits for the other's repair does so. */
 export const RECOVERY_WAIT_MS = 12_000

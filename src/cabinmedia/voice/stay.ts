@@ -83,7 +83,7 @@ export interface Stay {
   /** When a member entered the voice, which later presences don't change. */
   readonly enteredAt: Map<string, number>
   /** Who is in voice and ready, by nick, whether or not we reach him. */
-  readonly robotVoiceNicks: Set<string>
+  readonly readyNicks: Set<string>
   /** How often a member was called again who never connected. */
   readonly initialRetries: Map<string, number>
   /** Offers and answers whose result is awaited. */

@@ -47,9 +47,7 @@ function voiceRoomWith(from: string, room: string): string | null {
   const stay = enteredStay()
   const nick = jidResource(from)
   const isThere = stay && !stay.joining && isCabinRoom(stay.room) && stay.room === bareJid(room)
-  return isThere && bareJid(from) === stay.room && nick !== stay.myNick && stay.robotVoiceNicks.has(nick)
-    ? stay.room
-    : null
+  return isThere && bareJid(from) === stay.room && nick !== stay.myNick && stay.readyNicks.has(nick) ? stay.room : null
 }
 
 /** Whether the IQ belongs to the sound of a member's computer. The router answers it; the work goes on by itself. */
