@@ -32,48 +32,61 @@ export interface ChatPrefEntry {
   lasting?: true
 }
 
-const KINDS: Readonly<Record<keyof ChatPrefEntry, 'number' | 'string' | 'boolean'>> = {
-  lastTs: 'number',
-  unread: 'number',
-  unreadToId: 'string',
-  readUpToId: 'string',
-  readUpToTs: 'number',
-  since: 'number',
-  peerReadUpToTs: 'number',
-  pinned: 'boolean',
-  pinOrder: 'number',
-  muteUntil: 'number',
-  nickname: 'string',
-  wallpaper: 'string',
-  archived: 'boolean',
-  wroteTo: 'boolean',
-  ended: 'boolean',
-  lasting: 'boolean',
+interface Kept {
+  is: 'number' | 'string' | 'boolean'
+  /** A muted chat mustn't ring after a crash: it is written at once, and twice. */
+  decided?: true
+  /** It follows from an account's messages, and is that account's. The rest is the device's. */
+  reading?: true
+  /** A time that only rises: one that lies ahead would hide news until it is past. */
+  rises?: true
 }
+
+const FIELDS: Readonly<Record<keyof ChatPrefEntry, Kept>> = {
+  lastTs: { is: 'number', reading: true, rises: true },
+  unread: { is: 'number', reading: true },
+  unreadToId: { is: 'string', reading: true },
+  readUpToId: { is: 'string', reading: true },
+  readUpToTs: { is: 'number', reading: true, rises: true },
+  since: { is: 'number', decided: true, reading: true, rises: true },
+  peerReadUpToTs: { is: 'number', reading: true, rises: true },
+  pinned: { is: 'boolean', decided: true },
+  pinOrder: { is: 'number', decided: true },
+  muteUntil: { is: 'number', decided: true },
+  nickname: { is: 'string', decided: true },
+  wallpaper: { is: 'string', decided: true },
+  archived: { is: 'boolean', decided: true },
+  wroteTo: { is: 'boolean', decided: true, reading: true },
+  ended: { is: 'boolean' },
+  lasting: { is: 'boolean' },
+}
+const NAMES = Object.keys(FIELDS) as (keyof ChatPrefEntry)[]
+
+export const isDecided = (name: keyof ChatPrefEntry): boolean => FIELDS[name].decided === true
+export const isOfReading = (name: string): boolean =>
+  Object.hasOwn(FIELDS, name) && FIELDS[name as keyof ChatPrefEntry].reading === true
 
 /** Every field, also what isn't set: a sound that was switched on again stays on. */
 export function copiedEntry(entry: ChatPrefEntry): ChatPrefEntry {
-  const names = Object.keys(KINDS) as (keyof ChatPrefEntry)[]
   // The pictures that earlier versions had there are too large for a copy.
   const isCopied = (name: keyof ChatPrefEntry) => name !== 'wallpaper' || !entry.wallpaper?.startsWith('data:')
-  return Object.fromEntries(names.filter(isCopied).map((name) => [name, entry[name]]))
+  return Object.fromEntries(NAMES.filter(isCopied).map((name) => [name, entry[name]]))
 }
 
 /** A stored entry without the fields that hold something else than they should. */
 export const soundEntry = (stored: object): ChatPrefEntry =>
   Object.fromEntries(
     Object.entries(stored).filter(
-      ([name, value]) => !Object.hasOwn(KINDS, name) || typeof value === KINDS[name as keyof ChatPrefEntry],
+      ([name, value]) => !Object.hasOwn(FIELDS, name) || typeof value === FIELDS[name as keyof ChatPrefEntry].is,
     ),
   )
 
 /** What a server's whole seconds and a device's clock may differ by. */
 const NEARLY_NOW_MS = 60_000
-const RISING_TIMES = ['lastTs', 'readUpToTs', 'since', 'peerReadUpToTs'] as const
 
 /** Times from a fast clock or a forged date come down to the present. The same entry when there are none. */
 export function withoutFuture(entry: ChatPrefEntry, now: number): ChatPrefEntry {
-  const ahead = RISING_TIMES.filter((name) => (entry[name] ?? 0) > now + NEARLY_NOW_MS)
+  const ahead = NAMES.filter((name) => FIELDS[name].rises && Number(entry[name] ?? 0) > now + NEARLY_NOW_MS)
   return ahead.length > 0 ? { ...entry, ...Object.fromEntries(ahead.map((name) => [name, now])) } : entry
 }
 

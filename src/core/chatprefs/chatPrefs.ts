@@ -2,6 +2,8 @@ import { filterChats, chatDisplayName, orderChats, type ChatFilter } from '@/cor
 import {
   isChatMuted,
   isChatPinned,
+  isDecided,
+  isOfReading,
   type ChatFolder,
   type ChatPrefEntry,
   copiedEntry,
@@ -10,7 +12,7 @@ import {
 } from '@/core/chatprefs/chatPrefEntry'
 import { type FolderOperations, folderOperations, normalizeFolders } from '@/core/chatprefs/folders'
 import { mergedWrites } from '@/core/chatprefs/mergedWrites'
-import { changeReader, keepReading, READING } from '@/core/chatprefs/readStates'
+import { changeReader, keepReading } from '@/core/chatprefs/readStates'
 import { decisionCopy } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 import { observableStore, readStoredState, writeStoredState } from '@/core/observableStore'
@@ -92,8 +94,6 @@ function loadFields(): ChatPrefsFields {
   }
 }
 
-/** A muted chat mustn't ring after a crash. */
-const DECIDED = ['pinned', 'pinOrder', 'muteUntil', 'nickname', 'archived', 'wroteTo', 'wallpaper', 'since'] as const
 let hasDecided = false
 /** Local storage was full: the second copy alone has the newest. */
 let wasRefused = false
@@ -134,8 +134,9 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
     const entry = entryOf(jid)
     const changed = (Object.keys(fields) as (keyof ChatPrefEntry)[]).filter((name) => fields[name] !== entry[name])
     if (!bareJid(jid) || changed.length === 0) return
-    const isDecision = DECIDED.some((name) => changed.includes(name))
-    ;(isDecision ? decide : store)({ byJid: { ...state().byJid, [bareJid(jid)]: { ...entry, ...fields } } })
+    ;(changed.some(isDecided) ? decide : store)({
+      byJid: { ...state().byJid, [bareJid(jid)]: { ...entry, ...fields } },
+    })
   }
 
   return {
@@ -228,7 +229,7 @@ followOtherTab(STORAGE_KEY, (before, after) => {
   const former = before.byJid as Record<string, unknown> | undefined
   const entries = Object.entries(byJid ? changedFields(former, byJid) : {}).flatMap(([jid, entry]) => {
     // Each tab gets the messages for itself.
-    const changes = Object.entries(changedFields(former?.[jid], entry)).filter(([name]) => !READING.has(name))
+    const changes = Object.entries(changedFields(former?.[jid], entry)).filter(([name]) => !isOfReading(name))
     return changes.length > 0 ? [[jid, { ...known[jid], ...Object.fromEntries(changes) }] as const] : []
   })
   if (entries.length > 0) useChatPrefs.setState({ byJid: { ...known, ...Object.fromEntries(entries) } })

@@ -1,20 +1,8 @@
-import type { ChatPrefEntry } from '@/core/chatprefs/chatPrefEntry'
+import { type ChatPrefEntry, isOfReading } from '@/core/chatprefs/chatPrefEntry'
 import { readStoredState, storedForm } from '@/core/observableStore'
 import { holdItem } from '@/core/storedItem'
 
 type Entries = Readonly<Record<string, ChatPrefEntry>>
-
-/** What follows from an account's messages, where the rest of an entry is the device's. */
-export const READING: ReadonlySet<string> = new Set([
-  'lastTs',
-  'unread',
-  'unreadToId',
-  'readUpToId',
-  'readUpToTs',
-  'since',
-  'peerReadUpToTs',
-  'wroteTo',
-] satisfies (keyof ChatPrefEntry)[])
 
 const keyOf = (account: string) => `tremzor.readStates.${account}`
 
@@ -22,7 +10,7 @@ const part = (entries: Entries, reading: boolean): Entries =>
   Object.fromEntries(
     Object.entries(entries).map(([jid, entry]) => [
       jid,
-      Object.fromEntries(Object.entries(entry).filter(([name]) => READING.has(name) === reading)),
+      Object.fromEntries(Object.entries(entry).filter(([name]) => isOfReading(name) === reading)),
     ]),
   )
 
