@@ -14,6 +14,7 @@ import { CallButton } from '@/callui/CallButton'
 import { GroupCallCard } from '@/callui/group/GroupCallCard'
 import { groupCallPeople } from '@/callui/group/groupCallPeople'
 import { useGroupCall } from '@/callui/group/groupCallView'
+import { writeOn } from '@/chat/text/chatEvents'
 import { useChatName } from '@/core/chatprefs/chatName'
 import { useProfileLevel } from '@/callui/useProfileLevel'
 import { userErrorText } from '@/core/errorText'
@@ -24,7 +25,10 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { useSession } from '@/core/session/sessionStore'
 import { Overlay } from '@/look/overlay/Overlay'
 
-const shrink = (minimized: boolean) => useGroupCall.setState({ minimized })
+const shrink = (minimized: boolean) => {
+  useGroupCall.setState({ minimized })
+  if (minimized) writeOn()
+}
 
 /** As in a cabin, he is silent until he wants to be heard, also when he comes back. */
 function switchMic(on: boolean): void {

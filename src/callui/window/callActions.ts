@@ -2,6 +2,7 @@ import { callController } from '@/calls/lifecycle/callController'
 import { callForm, newCallView, patchCallView, ringsHere, useCallView } from '@/callui/callView'
 import { playVoice } from '@/callui/window/remoteVoice'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
+import { writeOn } from '@/chat/text/chatEvents'
 import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -86,6 +87,7 @@ export const callActions = {
   minimize: (): void => {
     patchCallView({ minimized: true, fanOpen: false })
     callController.setMinimized(true)
+    writeOn() // or the focus goes back to the button that called, and the first space hangs up
   },
   restore: (): void => {
     patchCallView({ minimized: false })

@@ -190,7 +190,9 @@ export function MessageForm({
           anchor={pickerButton}
           onClose={() => setPickerOpen(false)}
           onEmoji={(emoji) => {
-            edit(read() + emoji)
+            const text = field.current!
+            text.setRangeText(emoji, text.selectionStart, text.selectionEnd, 'end')
+            edit(text.value)
             typing.onEmoji()
           }}
           onSticker={(sticker, image) => void sendSticker(sticker, image)}

@@ -27,7 +27,11 @@ export function useAutoGrow() {
     }
     before.current = { height, length: text.length }
   }
-  useLayoutEffect(() => show(field.current!.value), []) // it may begin with many lines
+  useLayoutEffect(() => {
+    const { value } = field.current!
+    show(value) // it may begin with many lines
+    field.current!.setSelectionRange(value.length, value.length) // or one would write on before it
+  }, [])
 
   return { field, show }
 }

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef } from 'react'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { isMobileShell } from '@/core/platform/detect'
+import { holdLetters } from '@/core/window/writing'
 
 /** Always waits a frame, since menus and dialogs give the focus back when they close. Answers its undo. */
 function focusSoon(field: RefObject<HTMLElement | null>): () => void {
@@ -13,6 +14,7 @@ function focusSoon(field: RefObject<HTMLElement | null>): () => void {
  * composer was `occupied` with a recording or a sending. Answers how to do it by hand.
  */
 export function useFieldFocus(field: RefObject<HTMLElement | null>, atOnce: boolean, occupied: boolean): () => void {
+  useEffect(() => holdLetters(field.current!), [field])
   useEffect(() => (atOnce ? focusSoon(field) : undefined), [field, atOnce])
 
   const reply = replyDraftStore((draft) => draft.reply)

@@ -1,9 +1,8 @@
 import { useState } from 'react'
 import { takeReply } from '@/chat/composer/sendComposed'
-import { requestComposerFocus, requestScrollToBottom } from '@/chat/text/chatEvents'
+import { requestScrollToBottom, writeOn } from '@/chat/text/chatEvents'
 import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
-import { isMobileShell } from '@/core/platform/detect'
 import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import { sendVideoNoteMessage } from '@/media/outbox/videoNotes'
 import { repairRecording } from '@/media/transport/repairRecording'
@@ -16,7 +15,7 @@ export function useVideoNote(owner: string) {
     setChat(undefined)
     const note = new Blob([repairRecording(new Uint8Array(await recorded.arrayBuffer()))], { type: recorded.type })
     if (!chat || !isCurrentFileOwner(owner)) return
-    if (!isMobileShell()) requestComposerFocus() // on a phone it would open the keyboard
+    writeOn()
     try {
       const sent = sendVideoNoteMessage(chat, note, takeReply(chat))
       requestScrollToBottom() // its bubble is there at once

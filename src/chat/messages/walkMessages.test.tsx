@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { leaveRows, walkMessages } from '@/chat/messages/walkMessages'
+import { leaveRows } from '@/chat/messages/walkMessages'
 import { currentFocus, returnFocus } from '@/look/overlay/focusOrigin'
 
 test('after messages are deleted by keyboard the nearest one that is left has the focus', async () => {
@@ -14,20 +14,4 @@ test('after messages are deleted by keyboard the nearest one that is left has th
   }
   returnFocus(origin)
   await vi.waitFor(() => expect(document.activeElement).toBe(find('a')))
-})
-
-test('a letter that is typed at a message goes to the field of the same chat, a shortcut nowhere', () => {
-  const chat = (name: string) =>
-    `<section><div><div role="log"><p data-msg-key="${name}" tabindex="-1"></p></div></div><form class="composer"><textarea id="${name}"></textarea></form></section>`
-  document.body.innerHTML = chat('cabin') + chat('friend')
-  const area = document.querySelectorAll<HTMLElement>('[role="log"]')[1]!
-  const row = area.querySelector<HTMLElement>('p')!
-  area.addEventListener('keydown', (event) => walkMessages(event as never))
-  const press = (init: KeyboardEventInit) => {
-    row.focus()
-    row.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, ...init }))
-    return document.activeElement
-  }
-  expect(press({ key: 'c', ctrlKey: true })).toBe(row)
-  expect(press({ key: 'П' })).toBe(document.querySelector('#friend'))
 })

@@ -30,17 +30,7 @@ export function enterMessages(): boolean {
   return newest !== undefined
 }
 
-/** The field below these messages: a cabin's chat may stand beside another one. */
-function fieldOf(area: Element): HTMLElement | null {
-  let around: Element | null = area
-  while (around && !around.querySelector('.composer textarea')) around = around.parentElement
-  return around?.querySelector<HTMLElement>('.composer textarea') ?? null
-}
-
-/**
- * Messages without a mouse: the arrows walk from one to the next, Enter opens its menu, Space is a tap. Whoever begins to
- * write does so in the field.
- */
+/** Messages without a mouse: the arrows walk from one to the next, Enter opens its menu, Space is a tap. */
 export function walkMessages(event: KeyboardEvent<HTMLElement>): void {
   const { target, currentTarget: area, key } = event
   if (!(target instanceof HTMLElement) || (target !== area && !target.matches(ROW))) return
@@ -50,8 +40,6 @@ export function walkMessages(event: KeyboardEvent<HTMLElement>): void {
     if (!(next instanceof HTMLElement)) return
     event.preventDefault()
     next.focus()
-  } else if (key.length === 1 && key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey) {
-    fieldOf(area)?.focus() // the letter follows the focus
   } else if (key === ' ' && row) {
     event.preventDefault()
     row.click()

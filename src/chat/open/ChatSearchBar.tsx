@@ -1,6 +1,5 @@
 import { closeChatSearch, patchChatScreen, setChatSearchQuery, useChatScreen } from '@/chat/chatScreenStore'
-import { requestComposerFocus } from '@/chat/text/chatEvents'
-import { isMobileShell } from '@/core/platform/detect'
+import { writeOn } from '@/chat/text/chatEvents'
 import { Field } from '@/look/controls/Field'
 import { IconButton } from '@/look/controls/IconButton'
 
@@ -13,7 +12,7 @@ interface ChatSearchBarProps {
 
 function close(): void {
   closeChatSearch()
-  if (!isMobileShell()) requestComposerFocus() // a phone would cover what was found with its keyboard
+  writeOn()
 }
 
 export function ChatSearchBar({ count, selected }: ChatSearchBarProps) {

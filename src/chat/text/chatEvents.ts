@@ -1,4 +1,5 @@
 import { focusWindowForInput } from '@/chat/text/windowInputFocus'
+import { isMobileShell } from '@/core/platform/detect'
 
 /** Window events by which the screens of a chat ask each other for something. */
 export const SCROLL_TO_BOTTOM = 'tc-scroll-bottom'
@@ -13,6 +14,11 @@ export const requestScrollToBottom = (): void => announce(SCROLL_TO_BOTTOM)
 export function requestComposerFocus(): void {
   focusWindowForInput()
   announce(COMPOSER_FOCUS)
+}
+
+/** For whoever has finished something beside the field. On a phone it would open the keyboard over what he sees. */
+export function writeOn(): void {
+  if (!isMobileShell()) requestComposerFocus()
 }
 
 /** The composer opens its file chooser. */
