@@ -40,7 +40,7 @@ export interface EncryptOptions {
 }
 
 /** Why a message wasn't encrypted; "no_trusted" also covers people of a room whom the user hasn't confirmed. */
-export type EncryptFailReason = 'not_ready' | 'no_trusted' | 'no_devices' | 'no_session' | 'error'
+export type EncryptFailReason = 'not_ready' | 'no_trusted' | 'no_devices' | 'no_answer' | 'no_session' | 'error'
 
 export interface EncryptRefusal {
   reason: EncryptFailReason

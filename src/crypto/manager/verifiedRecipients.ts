@@ -2,6 +2,7 @@ import { fetchBundle, isDeadDevice } from '@/crypto/manager/bundles'
 import {
   currentRecipientRoster,
   getVerifiedRecipientRoster,
+  isDeviceListRefused,
   isDeviceListUnreadable,
   isRosterUnchanged,
   type VerifiedRecipientRoster,
@@ -24,6 +25,8 @@ export async function verifyRecipients(peer: string): Promise<VerifiedRecipients
   const roster = await getVerifiedRecipientRoster(peer)
   // The server answered, but another list came in between.
   if (!roster && !isDeviceListUnreadable(peer)) throw new DeviceListOutdated(NO_LIST)
+  // Nobody answered, as in a tunnel. That says nothing about the keys: there is nothing to decide.
+  if (!roster && !isDeviceListRefused(peer)) throw new EncryptRefused('no_answer', NO_LIST)
   const ids = roster?.ids ?? []
   const unverified = ids.filter((id) => !verifiedDevice(peer, id) && refusedAt(peer, id) === undefined)
   if (!roster?.bundles) await Promise.all(unverified.map((id) => fetchBundle(peer, id)))

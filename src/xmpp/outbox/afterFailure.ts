@@ -5,6 +5,7 @@ import {
   KeysElsewhere,
   KeysNotLoaded,
   KeysNotSaved,
+  NoAnswerAboutKeys,
   NoReadersYet,
   ReaderAway,
   ServerFull,
@@ -38,7 +39,7 @@ function waitAfter(error: unknown, at: number): OutboxState | undefined {
   if (error instanceof TextOmemoTrustRequired) return { is: 'parked', for: 'trust' }
   if (error instanceof ReaderAway) return { is: 'parked', for: 'reader' }
   if (error instanceof NoReadersYet) return { is: 'due', at, for: 'reader' }
-  if (error instanceof KeysNotLoaded) return { is: 'due', at, for: 'keys' }
+  if (error instanceof KeysNotLoaded || error instanceof NoAnswerAboutKeys) return { is: 'due', at, for: 'keys' }
   if (error instanceof ServerFull) return { is: 'due', at, for: 'serverDisk' }
   return error instanceof KeysNotSaved ? { is: 'due', at, for: 'disk' } : undefined
 }

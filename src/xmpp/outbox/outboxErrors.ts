@@ -6,6 +6,9 @@ export class NoReadersYet extends TextOmemoUnavailable {}
 
 export class KeysNotLoaded extends TextOmemoUnavailable {}
 
+/** Nobody answered who reads the message, as in a tunnel. That says nothing about his keys: the user isn't asked. */
+export class NoAnswerAboutKeys extends Error {}
+
 /**
  * The keys can't be saved, so nothing is encrypted. Encryption itself works: the user isn't offered to send
  * unencrypted.

@@ -84,7 +84,8 @@ function reportBlocked(account: string, item: OutboxItem, tell: (message: ChatMe
     const queued = waiting.find(({ id }) => id === item.id)
     const blocked = queued?.omemoBlocked && (isParked(queued) || queued.wireAttempted === false)
     // Behind a message that waits for its reader it may take days: the user isn't asked out of the blue then.
-    const stuck = () => waiting.some(({ state, to }) => state.is === 'due' && state.for && to === item.to)
+    const isStuck = ({ is, for: lack }: OutboxItem['state']) => is === 'due' && lack && lack !== 'keys'
+    const stuck = () => waiting.some(({ state, to }) => isStuck(state) && to === item.to)
     if (!blocked) return !queued || queued.attempts > 0 || stuck()
     if (bareJid(useSession.getState().jid) !== bareJid(account) || !canUsePlainChatMode(item.to)) return true
     const message = findOwnMessage(item.id, item.to)

@@ -4,7 +4,13 @@ import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
-import { ConnectionChanged, KeysNotSaved, NoReadersYet, TextOmemoUnavailable } from '@/xmpp/outbox/outboxErrors'
+import {
+  ConnectionChanged,
+  KeysNotSaved,
+  NoAnswerAboutKeys,
+  NoReadersYet,
+  TextOmemoUnavailable,
+} from '@/xmpp/outbox/outboxErrors'
 import { AT_ONCE, type OutboxItem } from '@/xmpp/outbox/outboxItems'
 import { encryption, type EncryptFailReason, roomRecipients } from '@/xmpp/ports'
 import { ownMessageRecord } from '@/xmpp/sending/ownMessages'
@@ -97,9 +103,10 @@ test('a group’s text is sealed anew for whoever was allowed meanwhile', async 
   expect(asks).toHaveBeenCalledOnce()
 })
 
-test.each<[EncryptFailReason, to: string, diskFull: boolean, typeof KeysNotSaved | typeof TextOmemoUnavailable]>([
+test.each<[EncryptFailReason, to: string, diskFull: boolean, new (why: string) => Error]>([
   ['no_devices', boris, false, NoReadersYet],
   ['no_devices', boris, true, NoReadersYet],
+  ['no_answer', boris, false, NoAnswerAboutKeys],
   ['no_session', boris, false, TextOmemoUnavailable],
   ['no_session', room, false, NoReadersYet], // the others there are waiting too
   ['no_session', room, true, KeysNotSaved],

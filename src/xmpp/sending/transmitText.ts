@@ -16,6 +16,7 @@ import {
   KeysElsewhere,
   KeysNotLoaded,
   KeysNotSaved,
+  NoAnswerAboutKeys,
   NoReadersYet,
   TextOmemoTrustRequired,
   TextOmemoUnavailable,
@@ -69,6 +70,7 @@ export async function seal(item: Pick<OutboxItem, 'to' | 'body'>, options: Encry
   if (answer.ok) return answer
   if (answer.mustConfirm) throw new TextOmemoTrustRequired('Подтвердите устройства собеседника для отправки.')
   const why = answer.message || '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.'
+  if (answer.reason === 'no_answer') throw new NoAnswerAboutKeys(why)
   if (lacksReaders(item, answer)) throw new NoReadersYet(why)
   if (encryption.areKeysUnsaved()) throw new KeysNotSaved()
   // Somebody in the group can't be reached now, which isn't the message's fault.
