@@ -2,6 +2,7 @@ import type { ComponentProps, RefObject } from 'react'
 import { HintMarquee } from '@/chat/composer/HintMarquee'
 import { pastedFiles } from '@/chat/composer/pickedFiles'
 import { enterMessages } from '@/chat/messages/walkMessages'
+import { enterSetting, isSendKey } from '@/core/settings/enterKey'
 import { useSettings } from '@/core/settings/settingsStore'
 
 interface MessageFieldProps extends Omit<ComponentProps<'textarea'>, 'onChange' | 'onPaste'> {
@@ -14,8 +15,9 @@ interface MessageFieldProps extends Omit<ComponentProps<'textarea'>, 'onChange' 
   onEnter: () => void
 }
 
-/** The text being written. Enter sends, with Shift it begins a new line; who wants that of Enter sends with Ctrl. */
+/** The text being written. With Shift, Enter begins a new line; who wants that of Enter alone sends with Ctrl. */
 export function MessageField({ hint, empty, onText, onFiles, onEnter, ...field }: MessageFieldProps) {
+  const enterSends = useSettings((settings) => settings[enterSetting()])
   return (
     <div className="composer-field">
       {hint && empty && <HintMarquee text={hint} />}
@@ -29,11 +31,11 @@ export function MessageField({ hint, empty, onText, onFiles, onEnter, ...field }
         autoCorrect="on"
         autoComplete="off"
         inputMode="text"
+        enterKeyHint={enterSends ? 'send' : 'enter'}
         onChange={({ target }) => onText(target.value)}
         onKeyDown={(event) => {
           if (event.key === 'ArrowUp' && !event.currentTarget.value && enterMessages()) event.preventDefault()
-          if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
-          if (!useSettings.getState().enterToSend && !event.ctrlKey && !event.metaKey) return
+          if (!isSendKey(event.nativeEvent)) return
           event.preventDefault()
           onEnter()
         }}

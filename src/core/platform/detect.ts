@@ -30,6 +30,9 @@ export function isMobileShell(): boolean {
   return platform === 'android' || (platform === 'web' && looksLikePhone())
 }
 
+/** The keyboard is on the screen, and has fewer keys. A narrow window of a computer isn't a phone in this. */
+export const typesOnScreen = (): boolean => isMobileShell() && matches('(pointer: coarse)')
+
 export function isCompactDesktopWindow(): boolean {
   return detectPlatform() === 'desktop' && matches('(max-width: 680px)')
 }

@@ -60,6 +60,8 @@ export interface Settings {
   cabinPeople: Record<string, CabinPerson>
 
   enterToSend: boolean
+  /** The same where the keyboard is on the screen. */
+  enterSendsOnPhone: boolean
   /** Own colour in rooms; empty for one derived from the nick. */
   nickColor: string
 
@@ -121,6 +123,7 @@ export const SETTINGS_DEFAULTS: Settings = {
   cabinHideVideo: false,
   cabinPeople: {},
   enterToSend: true,
+  enterSendsOnPhone: false,
   nickColor: '',
   omemoEnabled: true,
   omemoBlindTrust: true,

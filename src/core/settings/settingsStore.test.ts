@@ -66,7 +66,7 @@ test('stored values are brought into range, unknown ids and keys are dropped', a
   state.patch({ enterToSend: false, omemoEnabled: false, cabinMicGain: 7 })
   expect(useSettings.getState()).toMatchObject({ omemoEnabled: true, cabinMicGain: 3 })
   expect(storedRecord()).toMatchObject({ version: 0, state: { enterToSend: false, systemSoundVolume: 200 } })
-  expect(Object.keys(storedRecord().state)).toHaveLength(51)
+  expect(Object.keys(storedRecord().state)).toHaveLength(52)
 })
 
 test('who showed his place is still known after the settings have dropped it', async () => {

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { formatHourMinute } from '@/chat/list/timeLabels'
+import { isSendKey } from '@/core/settings/enterKey'
 import { useView, useViewField } from '@/domvara/screen/screenView'
 import { useShuttle } from '@/domvara/screen/useShuttle'
 import type { ShuttleChatMessage } from '@/domvara/state/records'
@@ -92,7 +93,7 @@ function Compose({ answering, onAnswered }: ComposeProps) {
       onAnswered()
     })
   const sendByKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    if (!isSendKey(event.nativeEvent)) return
     event.preventDefault()
     send()
   }

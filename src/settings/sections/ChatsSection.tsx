@@ -1,4 +1,4 @@
-import { useMobileShell } from '@/core/platform/useMobileShell'
+import { enterSetting } from '@/core/settings/enterKey'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Card } from '@/look/controls/Card'
 import { SettingRow } from '@/look/controls/SettingRow'
@@ -41,12 +41,12 @@ function NickColours() {
 }
 
 export function ChatsSection() {
-  // A phone's keyboard has no Shift+Enter.
-  const hint = useMobileShell() ? 'Выключите, чтобы Enter начинал новую строку' : 'Shift+Enter – новая строка'
+  const setting = enterSetting()
+  const hint = setting === 'enterToSend' ? 'Shift+Enter – новая строка' : 'Когда выключено, Enter начинает новую строку'
   return (
     <>
       <Card title="Чаты">
-        <SettingSwitch setting="enterToSend" label="Enter отправляет сообщение" hint={hint} />
+        <SettingSwitch setting={setting} label="Enter отправляет сообщение" hint={hint} />
       </Card>
       <Card title="Мой цвет в группах">
         <SettingRow title="Цвет никнейма" hint="Видят все участники со Tremzor. Остальные клиенты показывают автоцвет.">
