@@ -151,6 +151,7 @@ export function MessageForm({
     const files = [...held, ...takePendingAttachments().map((attachment) => addressed(place, attachment))]
     const answered = takeReply(to)
     write('')
+    setPickerOpen(false)
     nextHint()
     requestScrollToBottom()
     focusField()
@@ -227,6 +228,7 @@ export function MessageForm({
           disabled={recording}
           onText={(next) => {
             edit(next)
+            setPickerOpen(false)
             typing.onText(next)
           }}
           onFiles={takeFiles}
