@@ -167,7 +167,7 @@ class VoiceOwnership implements VoiceHandle {
       currentVoiceOwnership === this &&
       this.recovering &&
       this.token !== undefined &&
-      this.sameLegacyAccount()
+      this.sameAccount()
     if (!isWaiting) return 'refused'
     const next = getXmpp()
     if (this.resuming || !next || useSession.getState().conn !== 'online') return 'unheard'
@@ -244,7 +244,7 @@ class VoiceOwnership implements VoiceHandle {
     )
   }
 
-  private sameLegacyAccount(): boolean {
+  private sameAccount(): boolean {
     const local = getLocalJid()
     return (
       sameBareJid(this.account, useSession.getState().jid) &&
@@ -254,7 +254,7 @@ class VoiceOwnership implements VoiceHandle {
   }
 
   private sameContext(): boolean {
-    return this.legacyConfirmed ? this.sameLegacyAccount() : this.sameConnection()
+    return this.legacyConfirmed ? this.sameAccount() : this.sameConnection()
   }
 
   /** On the new connection, while the old grant is being resumed. */
@@ -263,15 +263,15 @@ class VoiceOwnership implements VoiceHandle {
   }
 
   private checkContext(): void {
-    if (!this.sameLegacyAccount()) this.lose(this.resumableRoom ? 'replaced' : 'connection')
+    if (!this.sameAccount()) this.lose(this.resumableRoom ? 'replaced' : 'connection')
     else if (!this.sameContext() && (!this.recovering || this.resuming)) this.connectionLost()
   }
 
   private readonly connectionLost = (): void => {
     if (this.retired) return
-    const sameAccount = this.sameLegacyAccount()
-    if (this.legacyConfirmed && sameAccount) return
-    if (!this.resumableRoom || this.token === undefined || !sameAccount) return this.lose('connection')
+    const isSame = this.sameAccount()
+    if (this.legacyConfirmed && isSame) return
+    if (!this.resumableRoom || this.token === undefined || !isSame) return this.lose('connection')
     if (this.recovering) {
       if (this.resuming) this.rejectPending()
       return

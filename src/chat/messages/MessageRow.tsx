@@ -22,6 +22,7 @@ import { messageDomId, messageIdentity, senderOf } from '@/core/session/messageO
 import { isOwnName, writerInRoom } from '@/core/session/roomAuthor'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { DELETED } from '@/core/session/withoutQuotes'
 import { Button } from '@/look/controls/Button'
 import { Icon } from '@/look/icons/Icon'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
@@ -156,7 +157,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     held === 'trust' ? undefined : deliveryState(message, { isGroup: isRoom, absence, needsApproval, phase })
   const [length, setLength] = useState(SHOWN_AT_ONCE)
   const isShort = closed !== undefined && !closed.includes('reason')
-  const words = retracted ? 'Сообщение удалено' : isShort ? '🔒' : inPieces(wordsOf(message, chat.search, length))
+  const words = retracted ? DELETED : isShort ? '🔒' : inPieces(wordsOf(message, chat.search, length))
   const showMore = message.body.length > length ? () => setLength(length + SHOWN_AT_ONCE) : undefined
   const classes = [
     'msg',

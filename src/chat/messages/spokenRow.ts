@@ -5,13 +5,14 @@ import { localPart } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { contentPreview } from '@/core/session/messagePreview'
 import { namedAuthor } from '@/core/session/roomAuthor'
+import { DELETED } from '@/core/session/withoutQuotes'
 
 /** A longer one is read in its own text. */
 const SPOKEN_LETTERS = 1000
 
 function saidIn(message: ChatMessage): string {
   const { retracted, omemoError, mediaKind = 'text', body } = message
-  if (retracted) return 'Сообщение удалено'
+  if (retracted) return DELETED
   if (omemoError) return 'Не удалось расшифровать'
   return mediaKind === 'text' ? body.slice(0, SPOKEN_LETTERS) : contentPreview(message)
 }

@@ -1,6 +1,7 @@
 import { isHiddenMessage } from '@/core/protocol/hiddenBody'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { namedAuthor } from '@/core/session/roomAuthor'
+import { DELETED } from '@/core/session/withoutQuotes'
 
 const PREVIEW_LENGTH = 80
 
@@ -27,7 +28,7 @@ export function contentPreview(message: Pick<ChatMessage, 'body' | 'mediaKind' |
 /** The message's line in the chat list. */
 export function messagePreviewText(message: ChatMessage): string {
   if (isHiddenMessage(message)) return ''
-  if (message.retracted) return '🗑 Сообщение удалено'
+  if (message.retracted) return `🗑 ${DELETED}`
   if (message.omemoError) return '🔒 Не удалось расшифровать'
   const author = message.mine ? 'Вы: ' : message.mucNick ? `${namedAuthor(message)}: ` : ''
   return author + contentPreview(message)
