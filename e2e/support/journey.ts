@@ -10,6 +10,7 @@ import { pageBrowser } from './browser'
 import { lineTo, worsen } from './conditions'
 import { connectRaw, type RawClient } from './rawClient'
 import { digTunnel, type Tunnel } from './tunnel'
+import { lookBetweenPresses, rememberLastClick } from './unhurried'
 
 /** Someone with an account of their own, used by one test only. */
 export interface Someone extends Person {
@@ -180,9 +181,11 @@ export async function openProfile(
   })
   context.setDefaultTimeout(patienceMs)
   await context.addInitScript(pressThroughStartCover)
+  await context.addInitScript(rememberLastClick)
   if (!reminders) await context.addInitScript(dismissReminder)
   await worsen(context)
   const page = await context.newPage()
+  lookBetweenPresses(page)
   await page.goto(address)
   return page
 }

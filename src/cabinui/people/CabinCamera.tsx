@@ -17,6 +17,7 @@ export function CabinCamera({ stream, nick }: { stream: MediaStream; nick: strin
   return (
     <span
       className="cabin-camera"
+      data-each-press
       onContextMenu={viewer.context}
       onDoubleClick={(event) => {
         event.stopPropagation()

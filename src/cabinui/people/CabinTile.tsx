@@ -53,6 +53,7 @@ export const CabinTile = memo(
     return (
       <div
         className={['cabin-tile', ...names].join(' ')}
+        data-one-press
         onClick={isMe ? undefined : openMenu}
         onContextMenu={isMe ? undefined : openMenu}
       >

@@ -55,6 +55,7 @@ export function TresicPlayer({ music, room, danceStyle }: TresicPlayerProps) {
           <IconButton
             icon="skip-prev"
             label="Предыдущая"
+            data-each-press
             onClick={() => withMusic(({ controls }) => controls.previous())}
           />
           {nowPlaying && !state?.paused ? (
@@ -67,7 +68,12 @@ export function TresicPlayer({ music, room, danceStyle }: TresicPlayerProps) {
           ) : (
             <IconButton icon="play" size={26} label="Играть" onClick={resume} />
           )}
-          <IconButton icon="skip-next" label="Следующая" onClick={() => withMusic(({ controls }) => controls.next())} />
+          <IconButton
+            icon="skip-next"
+            label="Следующая"
+            data-each-press
+            onClick={() => withMusic(({ controls }) => controls.next())}
+          />
         </div>
       )}
       {canClaim && (

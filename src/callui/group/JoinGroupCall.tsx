@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { userErrorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
@@ -30,9 +30,9 @@ function JoinButton({ room }: { room: string }) {
       setWish((last) => (last === begun ? undefined : last))
     }
   }
-  const press = ({ detail }: MouseEvent) => {
-    if (!wish) void join()
-    else if (detail < 2) setWish(undefined) // a double click is one press
+  const press = () => {
+    if (wish) setWish(undefined)
+    else void join()
   }
   if (isIn) return null
   const icon = wish ? 'phone-off' : 'phone'

@@ -102,6 +102,7 @@ function SourcePage({
           title={source.name}
           aria-pressed={source.id === chosen}
           onClick={() => onChoose(source.id)}
+          data-each-press
           onDoubleClick={() => onStart(source)}
         >
           <span className="call-source-picture">

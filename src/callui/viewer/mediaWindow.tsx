@@ -4,6 +4,7 @@ import { toggleFullscreen } from '@/callui/viewer/toggleFullscreen'
 import type { ReadSource } from '@/callui/viewer/viewerSource'
 import { getMediaFit, setMediaFit } from '@/callui/viewer/viewerState'
 import { keepDroppedFilesOut } from '@/core/window/droppedFiles'
+import { takeDoublePressesAsOne } from '@/core/window/meantPresses'
 import { followPageStyles } from '@/look/theme/popupStyles'
 
 const CHECK_EVERY_MS = 500
@@ -95,6 +96,7 @@ export function openMediaWindow(
     page.head.querySelectorAll('style, link').forEach((old) => old.remove())
     stopStyles = followPageStyles(page)
     keepDroppedFilesOut(win)
+    takeDoublePressesAsOne(win)
     page.documentElement.classList.add('media-window-document')
     page.body.className = 'media-window-body'
     const content = area(page, 'media-window-content')

@@ -181,6 +181,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       aria-label={spokenRow(chat, message, state)}
       tabIndex={-1}
       data-msg-id={id}
+      data-one-press={chat.selecting || undefined}
       data-crypto-protocol={message.cryptoProtocol}
       data-msg-key={messageIdentity(message)}
       data-msg-from={senderOf(message)}

@@ -47,6 +47,7 @@ export function ChatSearchBar({ count, selected }: ChatSearchBarProps) {
         icon="arrow-up"
         title="Предыдущее (Shift+Enter)"
         label="Предыдущее"
+        data-each-press
         disabled={!count}
         onClick={() => step(-1)}
       />
@@ -54,6 +55,7 @@ export function ChatSearchBar({ count, selected }: ChatSearchBarProps) {
         icon="arrow-down"
         title="Следующее (Enter)"
         label="Следующее"
+        data-each-press
         disabled={!count}
         onClick={() => step(1)}
       />

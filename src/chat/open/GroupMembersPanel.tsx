@@ -89,6 +89,7 @@ function Member({ room, member, allowed, gap, onDecide }: MemberProps) {
       <button
         type="button"
         className="member-color"
+        data-each-press
         title="Цвет ника (локально, клик – следующий)"
         aria-label={`Цвет ника ${name}`}
         style={{ background: color }}

@@ -10,7 +10,7 @@ const REACTION_LABELS = ['Сердце', 'Смешно', 'Аплодисмент
 export function ReactionBar() {
   const { report } = useView()
   return (
-    <div className="household-reactions" role="group" aria-label="Реакции">
+    <div className="household-reactions" role="group" aria-label="Реакции" data-each-press>
       {REACTION_EMOJIS.map((emoji, place) => (
         <button
           key={emoji}

@@ -47,7 +47,12 @@ export function Dock({ view, drawer, unread, onToggle }: DockProps) {
       <div>
         {desk.trusted !== 'view' && (
           <>
-            <Chip title="Правая кнопка мыши" disabled={!desk.peerArmed} onClick={withControl(() => view.click(true))}>
+            <Chip
+              title="Правая кнопка мыши"
+              data-each-press
+              disabled={!desk.peerArmed}
+              onClick={withControl(() => view.click(true))}
+            >
               ПКМ
             </Chip>
             <Chip

@@ -60,6 +60,7 @@ export function KeyboardDrawer({ keyboard, onClose }: { keyboard: Keyboard; onCl
       ref={region}
       className="link-drawer"
       aria-label="Клавиатура и клавиши ПК"
+      data-each-press
       // A pressed key leaves the focus in the field, where one types on, and with it a phone's keyboard.
       onMouseDown={(event) => {
         if (!(event.target as Element).closest('input')) event.preventDefault()

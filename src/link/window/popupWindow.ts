@@ -1,4 +1,5 @@
 import { keepDroppedFilesOut } from '@/core/window/droppedFiles'
+import { takeDoublePressesAsOne } from '@/core/window/meantPresses'
 import { followPageStyles } from '@/look/theme/popupStyles'
 
 /** Always the same, so that there is at most one. */
@@ -29,6 +30,7 @@ export function openLinkPopupWindow(title: string, onClosed: () => void): LinkPo
     page.head.querySelectorAll('style, link').forEach((old) => old.remove())
     stopStyles = followPageStyles(page)
     keepDroppedFilesOut(win)
+    takeDoublePressesAsOne(win)
     page.body.className = 'link-window-body'
     page.body.replaceChildren(root)
   } catch {

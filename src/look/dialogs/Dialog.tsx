@@ -67,11 +67,10 @@ export function Dialog({
         aria-label={label}
         aria-labelledby={label === undefined ? id : undefined}
         tabIndex={-1}
-        // A press that began inside, as when selecting text, is no press beside the dialog. Nor is the second half of a
-        // double click, whose first half opened it.
+        // A press that began inside, as when selecting text, is no press beside the dialog.
         onPointerDown={(event) => (besideIt.current = event.target === event.currentTarget)}
         onClick={(event) => {
-          const beside = besideIt.current && event.target === event.currentTarget && event.detail < 2
+          const beside = besideIt.current && event.target === event.currentTarget
           if (beside && !keepOnStrayPress) onClose?.()
         }}
       >

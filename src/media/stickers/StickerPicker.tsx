@@ -35,7 +35,7 @@ export function StickerPicker({ anchor, onClose, onEmoji, onSticker }: StickerPi
       <div className="sticker-picker">
         <Tabs label="Смайлы и стикеры" tabs={TABS} value={tab} onChange={(id) => useTab.setState(id, true)}>
           {tab === 'emoji' ? (
-            <div className="emoji-grid">
+            <div className="emoji-grid" data-each-press>
               {PICKER_EMOJIS.map((emoji) => (
                 <button key={emoji} type="button" onClick={() => onEmoji(emoji)}>
                   {emoji}

@@ -36,7 +36,7 @@ function Pages({ view, onPage }: { view: GraphView; onPage: (page: number) => vo
   if (view.overview || pages < 2) return null
   const first = at * NODES_PER_PAGE + 1
   return (
-    <div className="notes-pages">
+    <div className="notes-pages" data-each-press>
       <Button small disabled={at === 0} onClick={() => onPage(at - 1)}>
         Назад
       </Button>
@@ -119,7 +119,7 @@ export function ZozazudGraph({ notes, active, onOpen }: GraphProps) {
             </Chip>
           )}
         </div>
-        <div className="notes-zoom" role="group" aria-label="Масштаб графа">
+        <div className="notes-zoom" role="group" aria-label="Масштаб графа" data-each-press>
           <Button small aria-label="Уменьшить граф" disabled={zoom <= 1} onClick={() => setZoom(zoom - 0.25)}>
             −
           </Button>
@@ -172,7 +172,7 @@ export function ZozazudGraph({ notes, active, onOpen }: GraphProps) {
         </p>
       )}
       {field && field.pages > 1 && (
-        <div className="notes-pages">
+        <div className="notes-pages" data-each-press>
           <Button small disabled={field.at === 0} onClick={() => change({ areaPage: field.at - 1 })}>
             Предыдущие области
           </Button>

@@ -172,9 +172,9 @@ function NoteView({ note }: { note: Note }) {
           kind="plain"
           icon="trash"
           disabled={blocked}
-          // The next note stands there at once: a double click, or a key that is held, would take that too.
+          // The next note stands there at once: a key that is held would take that too.
           onKeyDown={(event) => event.repeat && event.preventDefault()}
-          onClick={({ detail }) => detail < 2 && trashOpenNote(workspace)}
+          onClick={() => trashOpenNote(workspace)}
         >
           В корзину
         </Button>

@@ -33,15 +33,7 @@ function Header() {
         <h2>Dodizo</h2>
         <small>На этом устройстве · без синхронизации</small>
       </div>
-      <Button
-        kind="filled"
-        icon="plus"
-        disabled={blocked}
-        // A double click makes one note. Its second press took the focus from the title.
-        onClick={({ detail }) =>
-          detail < 2 ? createNote(workspace) : workspace.show({ nameNote: workspace.state.selectedId })
-        }
-      >
+      <Button kind="filled" icon="plus" disabled={blocked} onClick={() => createNote(workspace)}>
         Новая
       </Button>
       <Button aria-pressed={view === 'graph'} onClick={toggleGraph}>

@@ -12,6 +12,7 @@ import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 import { wireBackNavigation } from '@/core/window/backNavigation'
 import { startShareIntake } from '@/media/share/shareIntake'
 import { keepDroppedFilesOut } from '@/core/window/droppedFiles'
+import { takeDoublePressesAsOne } from '@/core/window/meantPresses'
 import { holdInstallOffer } from '@/settings/install/installOffer'
 import { followLook } from '@/shell/boot/followLook'
 import { registerQuitHook } from '@/shell/boot/quitHook'
@@ -31,6 +32,7 @@ function logFailures(): void {
 
 /** Starts the program, once for each load of the page. */
 export function bootApplication(): void {
+  takeDoublePressesAsOne() // before anybody else listens
   registerQuitHook() // only the desktop shell has one, not the bridge that is installed next
   ensurePlatformBridge()
   installWindowsInputFocus()

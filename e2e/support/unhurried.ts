@@ -1,0 +1,45 @@
+import type { Locator, Page } from '@playwright/test'
+
+/** The program takes two presses within this time, at one place, for one. */
+const SECOND_LOOK_MS = 550
+const SAME_PLACE_PX = 36
+
+declare global {
+  interface Window {
+    lastClick?: { at: number; x: number; y: number }
+  }
+}
+
+/** For the page: remembers where somebody pressed last. */
+export function rememberLastClick(): void {
+  window.addEventListener(
+    'click',
+    ({ timeStamp: at, clientX: x, clientY: y, detail }) => detail && (window.lastClick = { at, x, y }),
+    true,
+  )
+}
+
+/** How long somebody looks before he presses at the same place again. */
+function timeToLook(element: Element, [pause, near]: [number, number]): number {
+  const last = window.lastClick
+  const { x, y, width, height } = element.getBoundingClientRect()
+  const isNear = last && Math.hypot(x + width / 2 - last.x, y + height / 2 - last.y) < near
+  return isNear ? pause - (performance.now() - last.at) : 0
+}
+
+let isUnhurried = false
+
+/** A journey finds the next button faster than any eye. From now on it looks, as people do, before it presses again. */
+export function lookBetweenPresses(page: Page): void {
+  if (isUnhurried) return
+  isUnhurried = true
+  const locators = Object.getPrototypeOf(page.locator('body')) as Locator
+  for (const name of ['click', 'check', 'uncheck', 'tap'] as const) {
+    const press = locators[name]
+    locators[name] = async function (this: Locator, options) {
+      const wait = await this.evaluate(timeToLook, [SECOND_LOOK_MS, SAME_PLACE_PX] as [number, number], options)
+      if (wait > 0) await new Promise((done) => setTimeout(done, wait))
+      return press.call(this, options)
+    }
+  }
+}

@@ -1,0 +1,76 @@
+/** So soon after a press, and so near, comes the second half of a double one: impatient and old hands press all twice. */
+const SOON_MS = 500
+const NEAR_PX = { mouse: 16, finger: 32 }
+
+/**
+ * What one press is for. Elsewhere two of them are a gesture, which marks a word, zooms or answers. Whatever else acts
+ * when it is pressed says so with `data-one-press`.
+ */
+const CONTROL = `button, a, summary, label, [role="button"], [data-one-press],
+  input:is([type="checkbox"], [type="radio"], [type="color"], [type="file"])`
+const FIELD = 'input, textarea, select, [contenteditable]'
+/** Here each press counts, however quick: smileys, skipping in music, zooming. */
+const EACH_COUNTS = '[data-each-press]'
+
+interface Press {
+  at: number
+  x: number
+  y: number
+  target: Element
+}
+
+const isElement = (target: EventTarget | null): target is Element => target !== null && 'closest' in target
+
+function isOnControl(target: Element): boolean {
+  const control = target.closest(CONTROL)
+  const field = target.closest(FIELD)
+  return control !== null && (!field || field === control || !control.contains(field)) // a label around a text field
+}
+
+/** Whether the second of two presses is meant for what it meets. */
+function isMeant(first: Press, target: Element): boolean {
+  if (target.closest(EACH_COUNTS)?.contains(first.target)) return true
+  const isStillThere = () => first.target.ownerDocument.elementFromPoint(first.x, first.y) === first.target
+  return !isOnControl(first.target) && isStillThere()
+}
+
+/**
+ * The second half of a double press belongs to what the first one met. Else it would undo what that one did, or press
+ * whatever came there since. Time and place decide, since Android may call each tap the first one.
+ *
+ * Of such a press only those hear who follow the pointer itself: holding and dragging go on.
+ */
+export function takeDoublePressesAsOne(page: Window = window): void {
+  let last: Press | undefined
+  let isSecondHalf = false
+
+  const onPointerDown = (event: PointerEvent) => {
+    const { target, timeStamp, clientX, clientY, pointerType, isPrimary, button } = event
+    if (!isPrimary) return
+    const near = pointerType === 'mouse' ? NEAR_PX.mouse : NEAR_PX.finger
+    isSecondHalf =
+      last !== undefined &&
+      button === 0 &&
+      timeStamp - last.at < SOON_MS &&
+      Math.hypot(clientX - last.x, clientY - last.y) < near &&
+      isElement(target) &&
+      !isMeant(last, target)
+  }
+  const drop = (event: Event) => {
+    if (!isSecondHalf) return
+    event.stopImmediatePropagation()
+    if (event.type !== 'touchstart') event.preventDefault() // nor does it take the focus; a list still scrolls
+  }
+  const onClick = (event: MouseEvent) => {
+    const { target, timeStamp: at, clientX: x, clientY: y, detail } = event
+    if (detail === 0 || !isElement(target)) return // a key, a screen reader or the program itself
+    if (isSecondHalf && last) last.at = at // a third one belongs to them
+    else last = { at, x, y, target }
+    drop(event)
+  }
+  page.addEventListener('pointerdown', onPointerDown, true)
+  page.addEventListener('touchstart', drop, { capture: true, passive: true })
+  page.addEventListener('mousedown', drop, true)
+  page.addEventListener('click', onClick, true)
+  page.addEventListener('dblclick', drop, true)
+}
