@@ -12,16 +12,21 @@ export type Target = Locator | Point
 
 const screens = new WeakMap<Page, Promise<CDPSession>>()
 
+/** One for a whole touch. */
+function screenOf(page: Page): Promise<CDPSession> {
+  const screen = screens.get(page) ?? page.context().newCDPSession(page)
+  screens.set(page, screen)
+  return screen
+}
+
 /** Real touches, for what the gestures below don't have. Each call names all fingers that are down then. */
 export async function touch(
   page: Page,
   type: 'touchStart' | 'touchMove' | 'touchEnd' | 'touchCancel',
   ...fingers: Point[]
 ): Promise<void> {
-  const screen = screens.get(page) ?? page.context().newCDPSession(page) // one for a whole touch
-  screens.set(page, screen)
   const touchPoints = fingers.map(([x, y], id) => ({ x, y, id }))
-  await (await screen).send('Input.dispatchTouchEvent', { type, touchPoints })
+  await (await screenOf(page)).send('Input.dispatchTouchEvent', { type, touchPoints })
 }
 
 /** Where a finger lands that aims at something: once it is there, uncovered, and has stopped moving. */
@@ -51,23 +56,41 @@ export async function hold(page: Page, target: Target, ms = 700, letting: Lettin
 
 export const tap = (page: Page, target: Target): Promise<void> => hold(page, target, 60)
 
+type Step = { count: number; down: boolean; timestamp: number }
+
+/** Two presses, however busy the machine is: each event says when it was meant to come. */
+async function twice(between: number, send: (step: Step) => Promise<unknown>): Promise<void> {
+  const began = Date.now()
+  const steps = [1, 2].flatMap((count) => [true, false].map((down) => ({ count, down })))
+  for (const { count, down } of steps) {
+    const at = began + (count === 2 ? 60 + between : 0) + (down ? 0 : 60)
+    await pause(at - Date.now())
+    await send({ count, down, timestamp: at / 1000 })
+  }
+}
+
 /** Both at the same place, as of people who press everything twice. */
 export async function tapTwice(page: Page, target: Target, between = 120): Promise<void> {
-  const place = await middleOf(target)
-  await tap(page, place)
-  await pause(between)
-  await tap(page, place)
+  const [x, y] = await middleOf(target)
+  const screen = await screenOf(page)
+  await twice(between, ({ down, timestamp }) =>
+    screen.send('Input.dispatchTouchEvent', {
+      type: down ? 'touchStart' : 'touchEnd',
+      touchPoints: down ? [{ x, y }] : [],
+      timestamp,
+    }),
+  )
 }
 
 /** The same with a mouse. */
 export async function clickTwice(page: Page, target: Target, between = 120): Promise<void> {
-  await page.mouse.move(...(await middleOf(target)))
-  for (const clickCount of [1, 2]) {
-    if (clickCount === 2) await pause(between)
-    await page.mouse.down({ clickCount })
-    await pause(40)
-    await page.mouse.up({ clickCount })
-  }
+  const [x, y] = await middleOf(target)
+  const screen = await screenOf(page)
+  await page.mouse.move(x, y)
+  await twice(between, ({ count: clickCount, down, timestamp }) => {
+    const type = down ? 'mousePressed' : 'mouseReleased'
+    return screen.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount, timestamp })
+  })
 }
 
 /** @param by how far, in pixels */

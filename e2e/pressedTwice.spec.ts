@@ -1,0 +1,67 @@
+import { devices } from '@playwright/test'
+import { confirmDevices } from './support/devices'
+import { pick } from './support/files'
+import { clickTwice, hold, tap, tapTwice } from './support/fingers'
+import { expect, test } from './support/journey'
+import { message } from './support/messages'
+import { signInWithKeys } from './support/signIn'
+
+test('whoever presses everything twice gets what one press does, with a finger and with a mouse', async ({
+  people,
+}) => {
+  test.slow() // two browsers
+  const [anna, boris] = await people('anna', 'boris')
+  const phone = await anna.opens(devices['Pixel 7'])
+  const desk = await boris.opens()
+  await Promise.all([signInWithKeys(phone, anna), signInWithKeys(desk, boris)])
+  const both = [phone, desk]
+  const pressed = (name: string) => (page: typeof phone) => page.getByRole('button', { name, exact: true }).last()
+  const send = pressed('Отправить')
+  const rows = (page: typeof phone) => page.locator('[data-msg-id]')
+
+  await tapTwice(phone, phone.getByRole('button', { name: boris.name }))
+  await clickTwice(desk, desk.getByRole('button', { name: anna.name }))
+  await phone.getByLabel('Сообщение').fill('с телефона')
+  await tapTwice(phone, send(phone))
+  await confirmDevices(phone)
+  await expect(message(desk, 'с телефона')).toBeVisible()
+  await desk.getByLabel('Сообщение').fill('с компьютера')
+  await clickTwice(desk, send(desk))
+  await confirmDevices(desk)
+  await expect(message(phone, 'с компьютера')).toBeVisible()
+  await desk.keyboard.press('Space') // pressed whatever a second press had left the focus to
+  for (const page of both)
+    await expect(page.getByRole('button', { name: 'Голосовое' })).toHaveAttribute('aria-pressed', 'false')
+
+  // A photo stays open
+  await pick(phone, 'кот.png', await phone.screenshot(), 'image/png')
+  await tapTwice(phone, send(phone))
+  const viewer = (page: typeof phone) => page.getByRole('dialog', { name: 'Просмотр' })
+  for (const [page, twice] of [
+    [phone, tapTwice],
+    [desk, clickTwice],
+  ] as const) {
+    await twice(page, page.getByAltText(/Фото|кот/).last())
+    await page.waitForTimeout(600) // a tap that closes it does so late
+    await expect(viewer(page)).toBeVisible()
+    await page.keyboard.press('Escape')
+  }
+
+  // What opens is no answer to itself
+  const count = await rows(phone).count()
+  await hold(phone, message(phone, 'с компьютера').locator('.msg-text'))
+  await tapTwice(phone, phone.getByRole('menuitem', { name: 'Переслать' }))
+  await expect(phone.getByRole('menuitem', { name: 'Избранное' })).toBeVisible()
+  await phone.keyboard.press('Escape')
+  expect(await rows(phone).count()).toBe(count)
+
+  // Where each press counts, both do
+  await clickTwice(desk, pressed('Смайлы и стикеры')(desk))
+  await clickTwice(desk, desk.getByRole('button', { name: '👍' }).last())
+  await expect(desk.getByLabel('Сообщение')).toHaveValue(/^ ?👍👍$/)
+
+  // And two taps on a text are a gesture
+  await tap(phone, [200, 100])
+  await tapTwice(phone, message(phone, 'с компьютера').locator('.msg-text'))
+  await expect(message(desk, 'с компьютера')).toContainText('🪐')
+})

@@ -1,0 +1,67 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { takeDoublePressesAsOne } from '@/core/window/meantPresses'
+
+const page = document.createElement('main')
+takeDoublePressesAsOne(page as unknown as Window)
+document.body.append(page)
+
+let now = 0
+const clicked = vi.fn()
+beforeEach(() => {
+  now += 10_000
+  clicked.mockClear()
+  page.innerHTML = `<button id="send"></button><button id="microphone"></button><button id="smiley" data-each-press></button>
+    <label id="name">Имя <input id="field"></label><p id="text"></p><p id="chosen" data-one-press></p><div id="veil"></div>`
+  for (const element of page.children) element.addEventListener('click', clicked)
+})
+
+interface Press {
+  after?: number
+  x?: number
+  pointerType?: string
+}
+
+/** @param lying what else the page shows at the place of the press before */
+function press(id: string, { after = 150, x = 100, pointerType = 'touch' }: Press = {}, lying = id): void {
+  document.elementFromPoint = () => document.getElementById(lying)
+  now += after
+  for (const type of ['pointerdown', 'click']) {
+    const place = { bubbles: true, cancelable: true, clientX: x, clientY: 100, button: 0, detail: 1 }
+    const event = new PointerEvent(type, { ...place, pointerType, isPrimary: true })
+    Object.defineProperty(event, 'timeStamp', { value: now })
+    document.getElementById(id)!.dispatchEvent(event)
+  }
+}
+
+it.each<[situation: string, first: string, second: string, clicks: number, how?: Press]>([
+  ['the same button', 'send', 'send', 1],
+  ['what took its place', 'send', 'microphone', 1],
+  ['beside the question that the first one opened', 'send', 'veil', 1],
+  ['a button again, after a look', 'send', 'send', 2, { after: 600 }],
+  ['the next button', 'send', 'microphone', 2, { x: 140 }],
+  ['the next line of a narrow list, with a mouse', 'send', 'microphone', 2, { x: 120, pointerType: 'mouse' }],
+  ['where each press counts', 'smiley', 'smiley', 2],
+  ['a word, to mark it', 'text', 'text', 2],
+  ['a word in a field with a label', 'field', 'field', 2],
+  ['a message, where messages are chosen', 'chosen', 'chosen', 1],
+])('a second press meets %s', (_situation, first, second, clicks, how) => {
+  press(first)
+  press(second, how)
+  expect(clicked).toHaveBeenCalledTimes(clicks)
+})
+
+it('misses a button and meets it then, or met a veil that is gone', () => {
+  press('text')
+  press('send', {}, 'text')
+  expect(clicked).toHaveBeenCalledTimes(2)
+  press('veil', { after: 600 })
+  press('send', {}, 'text')
+  expect(clicked).toHaveBeenCalledTimes(3)
+})
+
+it('takes a hand that presses on and on for one press, and each key for itself', () => {
+  for (let count = 0; count < 5; count++) press('send', { after: 300 })
+  expect(clicked).toHaveBeenCalledTimes(1)
+  document.getElementById('send')!.click()
+  expect(clicked).toHaveBeenCalledTimes(2)
+})
