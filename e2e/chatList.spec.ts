@@ -102,6 +102,40 @@ test('a new group opens at once, and a fourth one is refused', async ({ people }
   await expect(page.getByPlaceholder('Название группы')).toHaveValue('Работа')
 })
 
+test('whoever is sought is found by the sound of the name, also in the archive and without a chat', async ({
+  people,
+}) => {
+  const [anna, boris, clara] = await people('anna', 'boris', 'clara')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  const row = (name: string) => page.getByRole('button', { name })
+  const choose = async (name: string, item: string) => {
+    await row(name).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: item }).click()
+  }
+  await choose(boris.name, 'В архив')
+  await choose(clara.name, 'Удалить чат (у меня)')
+  await page.getByRole('dialog', { name: 'Удалить чат' }).getByRole('button', { name: 'Удалить' }).click()
+  await expect(row(clara.name)).toBeHidden()
+
+  await page.getByRole('searchbox').fill('Борис')
+  await expect(row(boris.name)).toBeVisible()
+  await page.getByRole('searchbox').fill('Клара')
+  await row(clara.name).click()
+  await expect(page.getByRole('region', { name: clara.name })).toBeVisible()
+  await page.getByRole('searchbox').fill('')
+  await expect(row(boris.name)).toBeHidden()
+
+  // What comes for an archived chat is told in the list, until it has been read.
+  const other = await boris.connects()
+  other.send(text(anna.jid, 'Ты где?'))
+  await row(boris.name).click()
+  await expect(page.getByRole('region', { name: boris.name })).toBeVisible()
+  await expect(row(boris.name)).toBeVisible()
+  await row(clara.name).click()
+  await expect(row(boris.name)).toBeHidden()
+})
+
 test('chats are sorted into folders and the archive, renamed and deleted', async ({ people }) => {
   const [anna, boris, clara] = await people('anna', 'boris', 'clara')
   const page = await anna.opens()

@@ -42,6 +42,8 @@ export interface ChatScreenState {
   archiveView: boolean
   /** Null for all chats. */
   folderId: string | null
+  /** The archived chat that was opened for its unread texts. */
+  readFromArchive: string | null
   addContactOpen: boolean
   createRoomOpen: boolean
   /** The window has no room for the list beside an open chat. */
@@ -88,6 +90,7 @@ const INITIAL: ChatScreenState = {
   listQuery: '',
   archiveView: false,
   folderId: null,
+  readFromArchive: null,
   addContactOpen: false,
   createRoomOpen: false,
   listAuto: false,

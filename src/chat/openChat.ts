@@ -1,5 +1,6 @@
 import { closeChatSearch, patchChatScreen } from '@/chat/chatScreenStore'
 import { rememberUnreadAnchor } from '@/chat/text/unreadAnchors'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
@@ -23,7 +24,8 @@ export function openChat(jid: string, hit?: MessageHit): boolean {
     const searchTarget = { account: bareJid(account), peer, messageKey: hit.messageKey, requestId: ++requests }
     patchChatScreen({ searchTarget, membersOpen: false })
   } else {
-    patchChatScreen({ searchTarget: null })
+    const isArchivedNews = contact?.unread && useChatPrefs.getState().isArchived(peer)
+    patchChatScreen({ searchTarget: null, ...(isArchivedNews && { readFromArchive: peer }) })
     rememberUnreadAnchor(peer, contact?.unread ?? 0)
   }
   setActive(jid)

@@ -35,6 +35,7 @@ const CONNECTION_HINTS: Partial<Record<ConnectionState, string>> = {
 export function ChatListPane({ account, onOpenChat }: ChatListPaneProps) {
   const conn = useSession((session) => session.conn)
   const archive = useChatScreen((screen) => screen.archiveView)
+  const searching = useChatScreen((screen) => screen.listQuery.trim() !== '') // everywhere
   const addingContact = useChatScreen((screen) => screen.addContactOpen)
   const creatingRoom = useChatScreen((screen) => screen.createRoomOpen)
   const folders = useChatPrefs((prefs) => prefs.folders)
@@ -59,13 +60,13 @@ export function ChatListPane({ account, onOpenChat }: ChatListPaneProps) {
         </header>
       )}
       <ListTools />
-      {archive && (
+      {!searching && archive && (
         <div className="chat-list-archive">
           <h2>Архив</h2>
           <Button onClick={leaveArchive}>Выход</Button>
         </div>
       )}
-      {!archive && folders.length > 0 && <FolderTabs folders={folders} controls={rowsId} />}
+      {!searching && !archive && folders.length > 0 && <FolderTabs folders={folders} controls={rowsId} />}
       {addingContact && <AddContactPopover onDone={() => showListForm(null)} />}
       {creatingRoom && (
         <CreateRoomPopover

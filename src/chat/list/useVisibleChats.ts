@@ -1,7 +1,7 @@
 import { useChatScreen } from '@/chat/chatScreenStore'
 import type { ChatFilter } from '@/core/chatprefs/chatOrder'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { type Chat, isChat } from '@/core/session/contact'
+import { type Chat, isChat, isRosterContact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 
 /** The chosen view. */
@@ -14,11 +14,24 @@ export function useChatFilter(): ChatFilter {
   return folders.some(({ id }) => id === folderId) ? { type: 'folder', folderId: folderId! } : { type: 'all' }
 }
 
-/** The chats of the chosen view that the search leaves, in the list's order. `account` is a bare JID. */
+/** The chats to show, in the list's order: those of the chosen view, or all that a search finds. `account` is a bare JID. */
 export function useVisibleChats(account: string): Chat[] {
   const contacts = useSession((session) => session.contacts)
+  const unlisted = useSession((session) => session.unlisted)
+  const activeJid = useSession((session) => session.activeJid)
   const query = useChatScreen((screen) => screen.listQuery)
+  const readFromArchive = useChatScreen((screen) => screen.readFromArchive)
   const view = useChatFilter()
-  const { filterContacts } = useChatPrefs()
-  return filterContacts(contacts.filter(isChat), view, { q: query, meBare: account })
+  const { filterContacts, isArchived, isMuted, sortContacts } = useChatPrefs()
+  const chats = contacts.filter(isChat)
+  if (query.trim()) {
+    // Whose chat was removed is still a friend: one finds him, and writes to him again.
+    const people = unlisted.filter((person): person is Chat => isRosterContact(person))
+    return filterContacts([...chats, ...people], { type: 'everywhere' }, { q: query, meBare: account })
+  }
+  if (view.type !== 'all') return filterContacts(chats, view, { meBare: account })
+  // The archive keeps no news to itself, and a row doesn't go away from under the finger that opened it.
+  const isShown = ({ jid, unread }: Chat) =>
+    !isArchived(jid) || (unread ? !isMuted(jid) : jid === activeJid && jid === readFromArchive)
+  return sortContacts(chats.filter(isShown), account)
 }

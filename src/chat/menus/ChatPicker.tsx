@@ -1,4 +1,3 @@
-import { searchForm } from '@/core/searchForm'
 import { useState } from 'react'
 import { ChatAvatar } from '@/chat/list/ChatAvatar'
 import { walkRows } from '@/chat/list/walkRows'
@@ -7,6 +6,7 @@ import { inOrderOf } from '@/core/inOrderOf'
 import { sameBareJid } from '@/core/jid'
 import { type Contact, isChat } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
+import { nameFinder } from '@/core/nameFinder'
 import { Row } from '@/look/controls/Row'
 import { SearchField } from '@/look/controls/SearchField'
 import { Dialog } from '@/look/dialogs/Dialog'
@@ -27,13 +27,13 @@ export function ChatPicker({ title, excludeJid, onPick, onClose }: ChatPickerPro
   const account = useSession((session) => session.jid)
   const contacts = useSession((session) => session.contacts)
   const { sortContacts, displayName } = useChatPrefs()
-  const wanted = searchForm(query.trim())
+  const isFound = nameFinder(query.trim())
   const sorted = sortContacts(contacts.filter(isChat), account)
   const [shown] = useState(sorted)
   const chats = inOrderOf(shown, sorted, 'jid')
     .filter(({ jid, kind }) => kind !== 'channel' && !sameBareJid(jid, excludeJid))
     .map((contact) => ({ contact, name: displayName(contact, account) }))
-    .filter(({ contact, name }) => [name, contact.jid].some((text) => searchForm(text).includes(wanted)))
+    .filter(({ contact, name }) => [name, contact.jid].some(isFound))
   const only = chats.length === 1 ? chats[0]!.contact : undefined
   return (
     <Dialog title={title} onClose={onClose}>

@@ -3,12 +3,12 @@ import { hasGeneratedRoomName, roomNameFromMembers } from '@/core/chatprefs/room
 import { SAVED_MESSAGES_NAME } from '@/core/ids'
 import { bareJid, localPart, sameBareJid } from '@/core/jid'
 import { russianOrder } from '@/core/russianOrder'
-import { searchForm } from '@/core/searchForm'
 import type { Chat, Contact } from '@/core/session/contact'
+import { nameFinder } from '@/core/nameFinder'
 
-/** The chats of one view: all, the archive, a roster group (empty: people without one) or a folder. */
+/** The chats of one view: all, the archive, both, a roster group (empty: people without one) or a folder. */
 export interface ChatFilter {
-  type: 'all' | 'archive' | 'circle' | 'folder'
+  type: 'all' | 'archive' | 'everywhere' | 'circle' | 'folder'
   circle?: string
   folderId?: string
 }
@@ -58,6 +58,7 @@ export function orderChats(entryOf: EntryOf, contacts: readonly Chat[], ownJid?:
 }
 
 function isInView(filter: ChatFilter, folder: ChatFolder | undefined, entry: ChatPrefEntry, contact: Contact) {
+  if (filter.type === 'everywhere') return true
   if (filter.type === 'archive') return Boolean(entry.archived)
   if (entry.archived) return false
   if (filter.type === 'circle')
@@ -75,11 +76,11 @@ export function filterChats(
   const folder = folders.find(({ id }) => id === filter.folderId)
   const inView = contacts.filter((contact) => isInView(filter, folder, entryOf(contact.jid), contact))
   const ordered = orderChats(entryOf, inView, meBare)
-  const query = searchForm(q.trim())
-  if (!query) return ordered
+  if (!q.trim()) return ordered
+  const isFound = nameFinder(q.trim())
   return ordered.filter((contact) =>
     [chatDisplayName(entryOf, contact, meBare), contact.name, contact.jid, entryOf(contact.jid).nickname].some(
-      (text) => text && searchForm(text).includes(query),
+      (text) => text && isFound(text),
     ),
   )
 }

@@ -1,22 +1,9 @@
-import { searchForm } from '@/core/searchForm'
+import { nameFinder } from '@/core/nameFinder'
 
 export interface NamedContact {
   /** Bare. */
   jid: string
   name: string
-}
-
-const normalized = (text: string) => searchForm(text.normalize('NFKC'))
-
-/** Lists are filtered at each key press. */
-const searchTexts = new WeakMap<NamedContact, string>()
-
-function searchTextOf(person: NamedContact): string {
-  const known = searchTexts.get(person)
-  if (known !== undefined) return known
-  const text = normalized(`${person.name} ${person.jid}`)
-  searchTexts.set(person, text)
-  return text
 }
 
 /** Whose name and address together hold every word of the query; of the allowed ones, where they are given. */
@@ -25,10 +12,11 @@ export function filterContactsByQuery<P extends NamedContact>(
   query: string,
   allowed?: ReadonlySet<string> | null,
 ): P[] {
-  const words = normalized(query).split(/\s+/).filter(Boolean)
+  const words = query.normalize('NFKC').split(/\s+/).filter(Boolean).map(nameFinder)
   return people.filter((person) => {
     if (allowed && !allowed.has(person.jid)) return false
-    const text = words.length > 0 ? searchTextOf(person) : ''
-    return words.every((word) => text.includes(word))
+    if (words.length === 0) return true
+    const text = `${person.name} ${person.jid}`.normalize('NFKC')
+    return words.every((isFound) => isFound(text))
   })
 }

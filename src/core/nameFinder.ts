@@ -1,0 +1,26 @@
+import { searchForm } from '@/core/searchForm'
+
+const RUSSIAN = 'абвгдежзийклмнопрстуфхцчшщъыьэюя'.split('')
+const LATIN = 'a b v g d e zh z i i k l m n o p r s t u f h ts ch sh sch  i  e iu ia'.split(' ')
+
+/** Of the usual ways to write a sound, one stands for all. "Ё" is searched as "е". */
+const SOUNDS: Readonly<Record<string, string>> = Object.assign(
+  { йо: 'e', yo: 'e', jo: 'e', y: 'i', j: 'i', shch: 'sch', kh: 'h', ph: 'f', c: 'k', w: 'v', x: 'ks' },
+  ...RUSSIAN.map((letter, at) => ({ [letter]: LATIN[at]! })),
+)
+
+/** How a name sounds, whichever letters it is written in. */
+const soundForm = (name: string): string =>
+  searchForm(name)
+    .replace(/йо|[jy]o|shch|[kp]h|c(?!h)|[а-яjywx]/g, (spelling) => SOUNDS[spelling]!)
+    .replace(/([a-z])\1+/g, '$1')
+
+/**
+ * What finds somebody by what was typed: his name or address as it is written, or as it sounds. People look for "Борис",
+ * whose login is boris. Of an address only the login sounds: everybody shares the rest.
+ */
+export function nameFinder(typed: string): (name: string) => boolean {
+  const [letters, sound] = [searchForm(typed), soundForm(typed)]
+  return (name) =>
+    searchForm(name).includes(letters) || (sound !== '' && soundForm(name.replace(/@\S*/g, '')).includes(sound))
+}
