@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
-import { expect, test } from './support/journey'
+import type { Space } from '../space/server'
+import { expect, type Someone, test } from './support/journey'
 import type { RawClient } from './support/rawClient'
 import { signIn, untilRemembered } from './support/signIn'
 
@@ -14,19 +15,31 @@ async function write(from: RawClient, to: string, texts: readonly string[]): Pro
 
 const list = (page: Page) => page.getByRole('log', { name: 'Сообщения' })
 
+/** Texts that the archive has from before, a time apart. */
+async function recall(
+  space: Space,
+  from: Someone,
+  to: Someone,
+  texts: readonly string[],
+  apart: number,
+): Promise<void> {
+  for (const [n, text] of texts.entries()) {
+    const stamp = new Date(Date.now() - (texts.length - n) * apart).toISOString()
+    const attributes = `id="r${n}" from="${from.jid}/old" to="${to.jid}" stamp="${stamp}"`
+    await space.control('recall', `<message type="chat" ${attributes}><body>${text}</body></message>`)
+  }
+}
+
 test('older history comes while scrolling up, and the text being read stays in its place', async ({
   people,
   space,
 }) => {
   const [anna, boris] = await people('anna', 'boris')
-  for (let n = 1; n < 300; n++) {
-    const stamp = new Date(Date.now() - (300 - n) * 60_000).toISOString()
-    const text = `Запись номер ${n}. ${'Длинная строка о погоде. '.repeat(n % 4)}`
-    await space.control(
-      'recall',
-      `<message type="chat" id="r${n}" from="${boris.jid}/old" to="${anna.jid}" stamp="${stamp}"><body>${text}</body></message>`,
-    )
-  }
+  const words = Array.from(
+    { length: 299 },
+    (_, n) => `Запись номер ${n + 1}. ${'Длинная строка о погоде. '.repeat((n + 1) % 4)}`,
+  )
+  await recall(space, boris, anna, words, 60_000)
   const annasPhone = await anna.connects('phone')
   await write(annasPhone, boris.jid, ['Моё последнее слово'])
 
@@ -56,6 +69,31 @@ test('older history comes while scrolling up, and the text being read stays in i
   }
   expect(inView).toContain('Запись номер')
   await expect(list(page).getByText('Запись номер 1.', { exact: false }).first()).toBeVisible()
+})
+
+test('a search in a chat goes on into older pages, and the link that it finds can be pressed', async ({
+  people,
+  space,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const address = 'https://kavinta.test/dacha'
+  const talk = Array.from({ length: 110 }, (_, n) => `Погода на день ${n}`)
+  await recall(space, boris, anna, [`Вот адрес дачи: ${address}`, ...talk], 24 * 3_600_000)
+  const page = await anna.opens()
+  await signIn(page, anna)
+  await page.getByRole('button', { name: boris.name }).click()
+  await page.getByRole('button', { name: 'Поиск по сообщениям' }).click()
+  const search = page.getByRole('search')
+  await search.getByRole('searchbox').fill('дач')
+  const link = list(page).getByRole('link', { name: address })
+  await expect(link).toBeInViewport()
+  await expect(search.getByText('1/1')).toBeVisible()
+  const [opened] = await Promise.all([page.waitForEvent('popup'), link.click()])
+  expect(opened.url()).toBe(address)
+  await opened.close()
+
+  await search.getByRole('searchbox').fill('велосипед')
+  await expect(search.getByText('0', { exact: true })).toBeVisible()
 })
 
 test('photos that open late push away nothing that one scrolled to', async ({ people }) => {

@@ -50,18 +50,16 @@ const SHOWN_AT_ONCE = 20_000
 const PIECES = /[^]{1,200}(?:\s|$)|[^]{1,200}/gu
 
 const inPieces = (words: ReactNode): ReactNode =>
-  words && [words].flat().flatMap((part) => (typeof part === 'string' ? (part.match(PIECES) ?? []) : [part]))
+  Array.isArray(words) ? words.map(inPieces) : typeof words === 'string' ? words.match(PIECES) : words
 
 /** What the message says in words: its text, or the caption of its attachment. */
 function wordsOf(message: ChatMessage, search: string, length: number): ReactNode {
   const { mediaKind, mediaUrl } = message
   const body = message.body.slice(0, length)
-  if (!mediaKind || mediaKind === 'text' || isSmallTextLink(message)) {
-    const text = body || mediaUrl || ''
-    return search ? highlightMatches(text, search) : linkifyText(text)
-  }
+  const marked = (words: string) => highlightMatches(words, search)
+  if (!mediaKind || mediaKind === 'text' || isSmallTextLink(message)) return linkifyText(body || mediaUrl || '', marked)
   if (mediaKind === 'sticker' || mediaKind === 'videonote' || /^(http|aesgcm:)/.test(body)) return null
-  return highlightMatches(body, search)
+  return marked(body)
 }
 
 /** A few emoji and nothing else show large. */

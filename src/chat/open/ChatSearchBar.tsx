@@ -1,21 +1,22 @@
 import { closeChatSearch, patchChatScreen, setChatSearchQuery, useChatScreen } from '@/chat/chatScreenStore'
+import type { ChatSearch } from '@/chat/open/useChatSearch'
 import { writeOn } from '@/chat/text/chatEvents'
 import { Field } from '@/look/controls/Field'
 import { IconButton } from '@/look/controls/IconButton'
-
-interface ChatSearchBarProps {
-  /** How many messages were found. */
-  count: number
-  /** Place of the one on show, from 0. */
-  selected: number
-}
 
 function close(): void {
   closeChatSearch()
   writeOn()
 }
 
-export function ChatSearchBar({ count, selected }: ChatSearchBarProps) {
+function foundText({ count, selected, looking, since }: ChatSearch): string {
+  if (count) return `${selected + 1}/${count}`
+  if (looking) return 'Ищем раньше…'
+  return since ? `0 с ${new Date(since).toLocaleDateString('ru')}` : '0'
+}
+
+export function ChatSearchBar({ search }: { search: ChatSearch }) {
+  const { count, selected } = search
   const query = useChatScreen((screen) => screen.chatSearchQuery)
   const step = (by: 1 | -1) => {
     if (count) patchChatScreen({ chatSearchIndex: (selected + by + count) % count })
@@ -40,7 +41,7 @@ export function ChatSearchBar({ count, selected }: ChatSearchBarProps) {
         }}
       >
         <span className="chat-search-count ui-hint" role="status">
-          {!query.trim() ? '' : count ? `${selected + 1}/${count}` : '0'}
+          {search.query.trim() && foundText(search)}
         </span>
       </Field>
       <IconButton

@@ -66,7 +66,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
       <div className="open-chat-main">
         {saved && <SavedChatNotice />}
         <P2pTransferTray peer={peer} onOpenChat={openChat} />
-        {searchOpen && <ChatSearchBar count={search.count} selected={search.selected} />}
+        {searchOpen && <ChatSearchBar search={search} />}
         <SendStatusBar peer={peer} onRetry={(messageId) => messageId && retryQuietly(messageId, peer)} />
         <MessageList
           messages={messages}

@@ -8,16 +8,16 @@ const namesUser = (address: string): boolean => {
   return username + password !== ''
 }
 
-/** A text with its web addresses as links. What ends the sentence isn't part of the address. */
-export function linkifyText(text: string): ReactNode {
+/** A text with its web addresses as links. What ends the sentence isn't part of the address. `show` draws the words. */
+export function linkifyText(text: string, show = (words: string): ReactNode => words): ReactNode {
   const parts = text.split(WEB_ADDRESS) // addresses at the odd places
-  if (parts.length < 2) return text
+  if (parts.length < 2) return show(text)
   return parts.map((part, index) =>
     index % 2 === 0 || !URL.canParse(part) || namesUser(part) ? (
-      part
+      show(part)
     ) : (
       <a key={index} href={part} target="_blank" rel="noopener noreferrer">
-        {part}
+        {show(part)}
       </a>
     ),
   )
