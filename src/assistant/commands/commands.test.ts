@@ -5,6 +5,8 @@ import { parseAssistantCommand } from '@/assistant/commands/parseCommand'
 import { rankByName } from '@/assistant/commands/rankByName'
 
 const BAD_DURATION = 'Укажите время от секунды до суток. Например, «Таймер на 1 минуту 30 секунд».'
+const NO_REMINDER =
+  'Напомнить в нужный час или день не могу. Могу поставить таймер, самое большее на сутки: «Напомни через час выключить суп».'
 const BAD_FOCUS = 'Укажите от 1 до 180 минут.'
 const WHICH_SETTINGS = 'Уточните, какие настройки открыть, например настройки звука.'
 const NO_QUERY = 'Добавьте название или несколько слов для поиска.'
@@ -62,6 +64,12 @@ test.each<[said: string, intent: object | null]>([
   ['поставь таймер в 8 часов', invalid(BAD_DURATION)],
   ['таймер таблетки в 8', invalid(BAD_DURATION)],
   ['таймер 2 часа 1 час', invalid(BAD_DURATION)],
+  ['таймер на полчаса, пожалуйста', timer(1800)],
+  ['напомни через час выключить суп', timer(3600, 'выключить суп')],
+  ['напомни мне выпить таблетку через 2 часа 30 минут', timer(9000, 'выпить таблетку')],
+  ['разбуди меня через полчаса', timer(1800)],
+  ['напомни завтра в 9 выпить таблетку', invalid(NO_REMINDER)],
+  ['разбуди меня в 7 утра', invalid(NO_REMINDER)],
   ['удали таймер чай', { kind: 'timer-cancel', name: 'чай' }],
   ['таймер на 0 минут', invalid(BAD_DURATION)],
   ['таймер на 25 часов', invalid(BAD_DURATION)],

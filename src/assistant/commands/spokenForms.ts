@@ -40,7 +40,7 @@ export function normalizeSpokenCommand(text: string): string {
   if (said.length > COMMAND_MAX_CHARS || /^пожалуйста[ .!?…]*$/iu.test(said)) return ''
   const find = normalizeFindCommand(said)
   if (find !== null) return find
-  const bare = said.replace(/[ .!?…]+$/u, '')
+  const bare = said.replace(/(?:[ ,]+пожалуйста)?[ .!?…]*$/iu, '')
   const settings = SETTINGS.exec(bare)
   if (settings) return settingsCommand(settings[1] ?? '')
   const focus = FOCUS.exec(bare)

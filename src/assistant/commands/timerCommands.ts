@@ -16,6 +16,8 @@ const CHANGE =
 const STATUS = /^(?:сколько осталось на таймере|статус таймера|покажи таймер)(?: (.*))?$/iu
 const START = /^(?:(?:поставь|запусти|заведи|установи|включи)(?:те)? )?таймер(?: (.*))?$/iu
 
+const REMIND = /^(?:напомни|разбуди|поставь будильник)(?:те)?(?: мне| меня)?[ ,:]+(.+)$/iu
+
 /** The focus timer is another one. */
 const isFocus = (name = '') => lowerCaseRu(name) === 'фокуса'
 
@@ -29,6 +31,8 @@ export function parseTimerCommand(text: string): AssistantIntent | null {
     const kind = pause ? 'timer-pause' : resume ? 'timer-resume' : 'timer-cancel'
     return { kind, name: unquoteTimerName(changed ?? '') }
   }
+  const reminder = REMIND.exec(text)?.[1]
+  if (reminder) return remindCommand(reminder)
   const status = STATUS.exec(text)
   if (status && !isFocus(status[1])) return { kind: 'timer-status', name: unquoteTimerName(status[1] ?? '') }
   const start = START.exec(text)
@@ -84,4 +88,18 @@ function startCommand(rest: string): AssistantIntent {
   if (name.length > TIMER_NAME_MAX)
     return { kind: 'invalid', text: `В имени таймера может быть до ${TIMER_NAME_MAX} символов.` }
   return { kind: 'timer-start', seconds, name }
+}
+
+/** "через час выключить суп" or "выключить суп через час" is a timer; for a day or an hour of the clock there is none. */
+function remindCommand(rest: string): AssistantIntent {
+  const [, before = '', after = ''] = /^(?:(.+) )?через (.+)$/iu.exec(rest) ?? []
+  const words = after.split(' ')
+  const length = words.findLastIndex((_word, at) => parseDuration(words.slice(0, at + 1).join(' ')) > 0) + 1
+  if (length === 0)
+    return {
+      kind: 'invalid',
+      text: 'Напомнить в нужный час или день не могу. Могу поставить таймер, самое большее на сутки: «Напомни через час выключить суп».',
+    }
+  const name = [before, ...words.slice(length)].join(' ').trim()
+  return startCommand(`${name && `«${name}» `}на ${words.slice(0, length).join(' ')}`)
 }

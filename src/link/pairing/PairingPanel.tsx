@@ -2,6 +2,7 @@ import { type ReactNode, useRef } from 'react'
 import { isMobileShell } from '@/core/platform/detect'
 import { copyText } from '@/core/window/copyText'
 import { formatDeviceNumber, padDeviceNumber } from '@/link/device/deviceNumber'
+import { ownLinkKind } from '@/link/frames/packet'
 import { LinkQrImage } from '@/link/pairing/QrImage'
 import { usePairing } from '@/link/pairing/usePairing'
 import { Button } from '@/look/controls/Button'
@@ -32,6 +33,9 @@ const openHere = (heading: HTMLElement | null) => {
   heading?.focus({ preventScroll: true })
   heading?.scrollIntoView({ block: 'nearest' })
 }
+
+/** It stands below the forms, where a small window ends. */
+const seen = (answer: HTMLElement | null) => answer?.scrollIntoView({ block: 'nearest' })
 
 /** Links this device with one of a contact's, or breaks that link. */
 export function LinkPairingPanel(props: LinkPairingPanelProps) {
@@ -95,6 +99,12 @@ export function LinkPairingPanel(props: LinkPairingPanelProps) {
             Разорвать связь
           </Button>
         </div>
+        {ownLinkKind() === 'windows' && (
+          <p className="ui-hint">
+            «Запросить доступ» открывает чужой экран. Чтобы помогли вам, подождите: {name} подключится, и появится
+            вопрос.
+          </p>
+        )}
       </>
     )
   else {
@@ -134,7 +144,11 @@ export function LinkPairingPanel(props: LinkPairingPanelProps) {
       </Notice>
       {content}
       {busy && <Notice>Завершите текущий сеанс перед изменением связи.</Notice>}
-      {error && <Notice tone="error">{error}</Notice>}
+      {error && (
+        <div ref={seen}>
+          <Notice tone="error">{error}</Notice>
+        </div>
+      )}
     </section>
   )
 }

@@ -64,6 +64,10 @@ function readCode(code: string, [own, number]: LinkParty, peer: string): ParsedC
 const isParty = (value: unknown): value is LinkParty =>
   Array.isArray(value) && value.length === 2 && value.every((part) => typeof part === 'string')
 
+/** The code in what was copied from a chat: with the words before it, or the time right behind it. */
+export const codeIn = (pasted: string): string =>
+  /tre-link-1\.[\w-]+?(?=\d?\d:\d\d|[^\w-]|$)/.exec(pasted)?.[0] ?? pasted
+
 /** Throws a sentence for the user unless the code is for this device, from the contact whom he picked, and fresh. */
 export function parseLinkCode(code: string, own: string, number: string, peer: string): ParsedCode {
   if (!code.startsWith(PREFIX) || code.length > MAX_LENGTH) throw new Error('Недействительный код Линка')

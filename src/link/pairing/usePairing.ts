@@ -7,7 +7,7 @@ import { isLinkAccount } from '@/link/hub/isLinkAccount'
 import { forgetPeerPin } from '@/link/hub/savedPasswords'
 import { isPairAwaited } from '@/link/pairing/awaitedPairs'
 import { getLinkPair, onLinkPairChange, samePair } from '@/link/pairing/pairCache'
-import { acceptLinkCode, createLinkCode } from '@/link/pairing/pairingCode'
+import { acceptLinkCode, codeIn, createLinkCode } from '@/link/pairing/pairingCode'
 import { revokeLinkPair } from '@/link/pairing/pairStore'
 import { decodeLinkQrImage } from '@/link/pairing/readQrImage'
 import { announceLinkCard } from '@/link/session/announceCard'
@@ -100,7 +100,7 @@ export function usePairing({ owner, deviceId, peer, busy, targetNumber }: Pairin
     accept: () =>
       void act(ACCEPT_FAILED, async () => {
         if (!received.trim()) return
-        await acceptLinkCode(owner, deviceId, peer, received)
+        await acceptLinkCode(owner, deviceId, peer, codeIn(received))
         if (!isCurrent()) return
         setReceived('')
         announceLinkCard(true).catch(() => {})

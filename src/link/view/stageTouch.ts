@@ -7,6 +7,8 @@ const TAP_MS = 300
 const TWO_FINGER_TAP_MS = 280
 const SECOND_TAP_MS = 320
 const SECOND_TAP_PX = 36
+/** A computer takes two clicks for a double one only at the same place, which no finger meets twice. */
+const DOUBLE_CLICK_PX = 16
 /** A finger that moved no further is a tap. */
 const TAP_TRAVEL_PX = 8
 const TOUCHPAD_DEAD_PX = 4
@@ -107,7 +109,8 @@ export function touchInput(view: StageView, now: () => number = () => performanc
 
   function tap(touch: Touch): void {
     const isSecond = now() - lastTap.at < SECOND_TAP_MS
-    lastTap = { at: now(), x: touch.x, y: touch.y }
+    const place = isSecond && distance(touch, lastTap) < DOUBLE_CLICK_PX ? lastTap : touch
+    lastTap = { at: now(), x: place.x, y: place.y }
     if (mode() === 'pan') {
       if (!isSecond) return
       view.zoomTo(view.transform.zoom > 1.05 ? 1 : 2.2, view.toStage(asEvent(touch)))
@@ -117,7 +120,7 @@ export function touchInput(view: StageView, now: () => number = () => performanc
       if (dragLock()) view.releaseDragLock()
       else view.click(false)
     } else {
-      const at = view.toRemote(asEvent(touch))
+      const at = view.toRemote(asEvent(place))
       if (!at) return
       view.pointer = at
       view.click(false, at)

@@ -41,12 +41,22 @@ const TABS = [
 
 const listed = ([, ...directions]: readonly string[]) => directions.join(', ').toLocaleLowerCase('ru')
 
-function Catalogue({ side }: { side: Side }) {
+interface CatalogueProps {
+  side: Side
+  /** What was looked for on the other side. */
+  asked: string
+  onOther: (search: string) => void
+}
+
+function Catalogue({ side, asked, onOther }: CatalogueProps) {
   const { directions, topics, search: label, placeholder, anything } = SIDES[side]
   const [direction, setDirection] = useState(directions[0]!)
-  const [search, setSearch] = useState('')
+  const [search, setSearch] = useState(asked)
   const [chosen, setChosen] = useState('')
   const rows = filterSosTopics(topics, direction, search)
+  const other = TABS.find(({ id }) => id !== side)!
+  const { topics: others, directions: theirs } = SIDES[other.id]
+  const elsewhere = rows.length === 0 ? filterSosTopics(others, theirs[0]!, search).length : 0
   const request = `Нужна помощь: ${chosen || anything}`
   return (
     <div className="hub-stack">
@@ -58,7 +68,10 @@ function Catalogue({ side }: { side: Side }) {
           </Chip>
         ))}
       </div>
-      {rows.length === 0 && <p>Ничего не нашлось – опишите задачу своими словами ниже.</p>}
+      {elsewhere > 0 && (
+        <Button onClick={() => onOther(search)}>{`Есть во вкладке «${other.label}»: ${elsewhere}`}</Button>
+      )}
+      {rows.length === 0 && elsewhere === 0 && <p>Ничего не нашлось – опишите задачу своими словами ниже.</p>}
       <div className="hub-offers">
         {rows.map(({ title, category, description, result }) => (
           <button
@@ -91,7 +104,7 @@ function Catalogue({ side }: { side: Side }) {
 
 /** Help with technical trouble: a task is chosen here, and a person answers in Telegram. */
 export function SosHub() {
-  const [side, setSide] = useState<Side>('company')
+  const [{ side, asked }, setShown] = useState<{ side: Side; asked: string }>({ side: 'company', asked: '' })
   return (
     <HubPage>
       <p className="hub-lead">
@@ -103,8 +116,13 @@ export function SosHub() {
           </p>
         </HelpPopover>
       </p>
-      <Tabs label="Кому нужна помощь" tabs={TABS} value={side} onChange={setSide}>
-        <Catalogue key={side} side={side} />
+      <Tabs label="Кому нужна помощь" tabs={TABS} value={side} onChange={(next) => setShown({ side: next, asked: '' })}>
+        <Catalogue
+          key={side}
+          side={side}
+          asked={asked}
+          onOther={(search) => setShown({ side: side === 'company' ? 'people' : 'company', asked: search })}
+        />
       </Tabs>
     </HubPage>
   )
