@@ -5,6 +5,7 @@ import { type Contact, isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { referenceNow } from '@/core/window/referenceClock'
 import { isConfirmedRoomRecipient } from '@/crypto/trust/roomRecipients'
+import type { Passing } from '@/crypto/worker/protocol'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
 /** The room that an address lies in. */
@@ -26,6 +27,10 @@ export function identityOf(account: string, jid: string, room = roomOf(jid)): st
 
 /** Kinds that are meant for one device, so the message names it. */
 export const isDeviceControl = (kind: ControlKind): boolean => kind === 'call' || kind === 'link' || kind === 'p2p-file'
+
+/** How it passes: places and music come all the time. Of copies, the user's other devices open reactions alone. */
+export const passingOf = (kind: ControlKind): Passing =>
+  kind === 'geo' || kind === 'music' ? 'often' : kind !== 'reactions'
 
 /** What an own device says of calls to all others: whoever is away reads it in the archive, as often as that is read. */
 export const isKeptControl = (kind: ControlKind, from: string, to: string): boolean => kind === 'call' && from === to

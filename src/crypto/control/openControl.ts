@@ -22,6 +22,7 @@ import {
   isHandoverControl,
   isKeptControl,
   ownAddressIn,
+  passingOf,
   roomOf,
 } from '@/crypto/control/controlParties'
 import { claimNonce } from '@/crypto/control/replayGuard'
@@ -133,7 +134,7 @@ export async function openControl(message: Element, storedAt?: number): Promise<
   // The ratchet detects replays. A check of the time alone could be fooled by a server that lies about the hour.
   const readOnce = storedAt === undefined && !isKeptControl(kind, identity, message.attrs.to || account)
   const archived = storedAt !== undefined && { historyReplay: true, stamp: storedAt }
-  const answer = await decryptMessage(sealed, { readOnce, passing: kind !== 'reactions', ...archived })
+  const answer = await decryptMessage(sealed, { readOnce, passing: passingOf(kind), ...archived })
   if (answer.is === 'closed') throw new ClosedControl(answer)
   demand(
     isCurrent() && answer.is === 'text' && fitsBytes(answer.text, MAX_ENVELOPE_BYTES),

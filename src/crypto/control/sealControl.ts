@@ -17,6 +17,7 @@ import {
   isHandoverControl,
   isKeptControl,
   ownAddressIn,
+  passingOf,
   roomOf,
 } from '@/crypto/control/controlParties'
 import { encryptMessage } from '@/crypto/manager/encryptMessage'
@@ -77,10 +78,8 @@ export async function sealControl(
   if (!fitsBytes(text, MAX_ENVELOPE_BYTES)) throw new Error('Слишком большое защищённое действие')
   // A call only rings on confirmed devices, but an unconfirmed one that calls must get the answer.
   const readers = kind === 'call' && jidResource(to) && child.name !== 'propose' ? 'all' : undefined
-  // Of copies, the user's other devices open reactions alone.
-  const passing = kind !== 'reactions'
   const readOnce = !isKeptControl(kind, account, to)
-  const sealed = await encryptMessage(recipient, text, { ...people, readOnce, passing, readers })
+  const sealed = await encryptMessage(recipient, text, { ...people, readOnce, passing: passingOf(kind), readers })
   if (getLocalJid() !== local || getXmpp() !== xmpp) throw new Error('Сеанс сменился')
   if (!sealed.ok && isConcert && UNREACHED.includes(sealed.reason)) return []
   if (!sealed.ok) throw new ControlNotSealed(sealed)

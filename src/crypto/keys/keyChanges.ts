@@ -1,5 +1,6 @@
 import { bareJid } from '@/core/jid'
-import { commitWorkerDump, ensureWorkerAccount } from './accountKeys'
+import { log } from '@/core/log/logger'
+import { commitWorkerDump, ensureWorkerAccount, isHydratedFor } from './accountKeys'
 import { currentGeneration, keysRevision, runWorkerOperation } from './workerClient'
 
 /** Runs an operation with the account's keys in the worker. */
@@ -16,18 +17,44 @@ interface Gathering {
   generation: number
   changes: (() => Promise<unknown>)[]
   outcomes: Promise<PromiseSettledResult<unknown>[]>
+  maySaveLater: boolean
 }
 
 const gatherings = new Map<string, Gathering>()
 
+/** The keys of a year are two megabytes, and each friend on the map says every 15 s where he is. */
+const SAVED_WITHIN_MS = 60_000
+let savingLater: ReturnType<typeof setTimeout> | undefined
+
+function saveLater(owner: string): void {
+  savingLater ??= setTimeout(() => {
+    savingLater = undefined
+    runWorkerOperation(async () => {
+      if (isHydratedFor(owner)) await commitWorkerDump(owner)
+    }).catch((error: unknown) => log.warn('omemo', 'keys of what passes not saved', error))
+  }, SAVED_WITHIN_MS)
+}
+
+function saveNow(owner: string): Promise<void> {
+  clearTimeout(savingLater)
+  savingLater = undefined
+  return commitWorkerDump(owner)
+}
+
 /**
  * Runs a change of the account's keys and answers once it is saved. Saving takes far longer than most changes, so those
  * that are asked for while the worker is busy run as one operation and are saved together; each fails on its own.
+ * `maySaveLater`: a crash may undo it. It is saved with the next change that may not wait, or within a minute.
  */
-export async function changeKeys<T>(account: string, change: () => Promise<T>): Promise<T> {
+export async function changeKeys<T>(
+  account: string,
+  change: () => Promise<T>,
+  { maySaveLater = false } = {},
+): Promise<T> {
   const owner = bareJid(account)
   const waiting = gatherings.get(owner)
   const gathering = waiting?.generation === currentGeneration() ? waiting : gather(owner)
+  gathering.maySaveLater &&= maySaveLater
   const place = gathering.changes.push(change) - 1
   const outcome = (await gathering.outcomes)[place]!
   if (outcome.status === 'rejected') throw outcome.reason
@@ -44,11 +71,13 @@ function gather(owner: string): Gathering {
     const revision = keysRevision()
     const settled: PromiseSettledResult<unknown>[] = []
     for (const change of changes) settled.push(...(await Promise.allSettled([change()])))
-    if (keysRevision() !== revision) await commitWorkerDump(owner)
+    if (keysRevision() === revision) return settled
+    if (gathering.maySaveLater) saveLater(owner)
+    else await saveNow(owner)
     return settled
   })
   outcomes.catch(close) // it never ran
-  const gathering = { generation: currentGeneration(), changes, outcomes }
+  const gathering: Gathering = { generation: currentGeneration(), changes, outcomes, maySaveLater: true }
   gatherings.set(owner, gathering)
   return gathering
 }

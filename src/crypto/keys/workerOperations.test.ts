@@ -1,4 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { toBase64 } from '@/core/bytes'
+import { sealOmemoPayload } from '@/crypto/payload/omemoPayload'
 import { testDevice } from '@/crypto/testing/workerDevice'
 import { testBrowser } from '@/crypto/testing/browser'
 
@@ -104,6 +106,34 @@ test('changes that wait for the worker are saved together; each fails on its own
   const reloaded = await browser.openPage()
   for (const hash of ['1', '2', '3', '4'])
     expect(await reloaded.workerGetCachedPayloadKey(ACCOUNT, hash)).toEqual({ keyB64: hash })
+})
+
+test('what passes often is saved with whatever else changes, or within a minute', async () => {
+  const page = await testBrowser().openPage()
+  const [device, boris] = [await page.workerGetPublicBundle(ACCOUNT), await testDevice('boris@example.test')]
+  const { deviceId, identityKeyB64: identityKey, signedPreKeyId: keyId } = device
+  const signedPreKey = { keyId, publicKey: device.signedPreKeyPubB64, signature: device.signedPreKeySigB64 }
+  const to = { jid: ACCOUNT, deviceId }
+  await boris.ask({ op: 'processPreKey', ...to, bundle: { identityKey, signedPreKey }, refresh: false })
+  const { keyAndTag, iv, payload } = await sealOmemoPayload('Я тут')
+  const sealed = { ivB64: toBase64(iv), payloadB64: toBase64(payload), passing: true }
+  const hear = async () => {
+    const { body, prekey } = await boris.ask({ op: 'encryptKey', ...to, keyB64: toBase64(keyAndTag), passing: 'often' })
+    const heard = await page.workerDecryptOften(ACCOUNT, boris.jid, boris.deviceId, body, prekey, sealed)
+    expect(heard.text).toBe('Я тут')
+  }
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const save = vi.spyOn(localStorage, 'setItem')
+  for (let place = 0; place < 3; place++) await hear()
+  expect(save).not.toHaveBeenCalled()
+  await page.workerCachePayloadKey(ACCOUNT, '1', btoa('key'))
+  expect(save).toHaveBeenCalledOnce()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(save).toHaveBeenCalledOnce()
+  await hear()
+  await vi.advanceTimersByTimeAsync(60_000)
+  await vi.waitFor(() => expect(save).toHaveBeenCalledTimes(2))
 })
 
 test('a worker that does not answer is replaced, and the new one gets the stored keys', async () => {

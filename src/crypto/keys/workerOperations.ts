@@ -8,6 +8,7 @@ import type {
   MissingSession,
   OmemoSnapshot,
   OpenedPayload,
+  Passing,
   PeerBundle,
   PinnedIdentity,
   PublicBundle,
@@ -149,7 +150,7 @@ export async function workerGetFingerprint(account: string): Promise<{ deviceId:
 /** What can be done several times in one change. */
 const keyRequests = {
   /** Wraps a payload key for one device. */
-  encryptKey: (jid: string, deviceId: number, keyB64: string, passing = false): Promise<WrappedKey> =>
+  encryptKey: (jid: string, deviceId: number, keyB64: string, passing: Passing = false): Promise<WrappedKey> =>
     workerRequest({ op: 'encryptKey', jid, deviceId, keyB64, passing }),
 
   /** Derives the next message keys for these people's devices ahead, so that sending needn't wait for a save. */
@@ -209,6 +210,12 @@ export const workerDecryptSignal = (
     await keys.prepareNext([message[0]]).catch((error: unknown) => log.warn('omemo', 'next key not prepared', error))
     return opened
   })
+
+/** As `workerDecryptPayload`, for what comes all the time. A crash may undo it: the sender goes on all the same. */
+export const workerDecryptOften = (
+  account: string,
+  ...message: Parameters<KeyBatch['decryptPayload']>
+): Promise<OpenedPayload> => changeKeys(account, () => keyRequests.decryptPayload(...message), { maySaveLater: true })
 
 export const workerCachePayloadKey = (account: string, hash: string, keyB64: string): Promise<void> =>
   workerBatch(account, (keys) => keys.cachePayloadKey(hash, keyB64))

@@ -9,6 +9,7 @@ import { oldTextKey } from '@/crypto/keys/oldTextKeys'
 import { currentGeneration } from '@/crypto/keys/workerClient'
 import {
   workerDecryptKey,
+  workerDecryptOften,
   workerDecryptPayload,
   workerDecryptPreKeyFresh,
   workerDecryptSignal,
@@ -27,7 +28,7 @@ import { messageDigest } from '@/crypto/payload/messageDigest'
 import { decryptOmemoPayload, payloadCacheAddress } from '@/crypto/payload/omemoPayload'
 import { noteSentElsewhere, noteSentHere } from '@/crypto/manager/sharedKeys'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
-import type { CachedPayloadKey } from '@/crypto/worker/protocol'
+import type { CachedPayloadKey, Passing } from '@/crypto/worker/protocol'
 import { readAgainSoon } from '@/xmpp/archive/readAgain'
 import { noteClosedInRoom } from '@/xmpp/archive/roomCatchUp'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -39,7 +40,7 @@ interface OpenOptions extends DecryptOptions {
   /** The message is read only once: its key isn't kept. */
   readOnce?: boolean
   /** Nobody stores it, see `SealOptions`. */
-  passing?: boolean
+  passing?: Passing
 }
 
 /** How many live messages in a row had no key for this device: the sender has an old device list. Only logged. */
@@ -60,7 +61,7 @@ interface Opening {
   /** Where the payload's key is cached after decryption; none without a payload, nor for what is read only once. */
   cacheAddress?: string
   digest?: string
-  passing?: boolean
+  passing?: Passing
   stamp?: number
   /** Called when the key isn't in the payload-key cache. */
   onUnknownKey?: () => void
@@ -319,8 +320,9 @@ async function openKey(opening: Opening, { prekey, bodyB64 }: KeyForUs, fresh: b
     else await workerDecryptKey(account, sender, senderDevice, bodyB64, prekey, sentAt)
   } else {
     const { digest: messageDigest, passing } = opening
-    const payload = { ivB64, payloadB64, hash: cacheAddress, messageDigest, passing, sentAt }
-    const decrypt = cacheAddress ? workerDecryptPayload : workerDecryptSignal
+    const payload = { ivB64, payloadB64, hash: cacheAddress, messageDigest, passing: Boolean(passing), sentAt }
+    const decryptSignal = passing === 'often' ? workerDecryptOften : workerDecryptSignal
+    const decrypt = cacheAddress ? workerDecryptPayload : decryptSignal
     text = (await decrypt(account, sender, senderDevice, bodyB64, prekey, payload, fresh)).text
   }
   if (prekey) notePreKeyUsed()

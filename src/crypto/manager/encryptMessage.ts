@@ -98,7 +98,7 @@ async function encryptFor(
   const check = recipientCheck(capture, audience, recipients, verified)
   check()
 
-  const withSession = await openSessions(recipients, peer, bundles, options.passing)
+  const withSession = await openSessions(recipients, peer, bundles, Boolean(options.passing))
   check()
   demandReached(audience, recipients, withSession, {
     person: 'Не удалось подготовить шифрование для каждого участника. Сообщение осталось на устройстве.',
@@ -158,7 +158,7 @@ async function openSessions(
   devices: readonly DeviceRef[],
   peer: string,
   bundles: ReadonlyMap<number, PeerBundle> | undefined,
-  passing: boolean | undefined,
+  passing: boolean,
 ): Promise<Set<DeviceRef>> {
   const open = new Set<DeviceRef>()
   await Promise.all(

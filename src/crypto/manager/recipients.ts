@@ -5,7 +5,7 @@ import { isDeviceListAnswered, knownDeviceIds } from '@/crypto/manager/deviceLis
 import { EncryptRefused } from '@/crypto/manager/encryptRefusal'
 import { canEncryptToDevice, isTrustedDevice, verifiedDevice } from '@/crypto/trust/deviceTrust'
 import { hasConfirmedDevice } from '@/crypto/trust/trustMap'
-import type { DeviceRef } from '@/crypto/worker/protocol'
+import type { DeviceRef, Passing } from '@/crypto/worker/protocol'
 import type { EncryptOptions } from '@/xmpp/ports'
 
 /*
@@ -37,7 +37,7 @@ export interface SealOptions extends EncryptOptions {
    * Nobody stores the message for whoever is away, so it leaves the keys of the texts alone. Sent to one person, the
    * user's own devices don't open it either, and get no key.
    */
-  passing?: boolean
+  passing?: Passing
 }
 
 /** Whom a message is for. */
@@ -82,7 +82,7 @@ export function audienceOf(account: string, thisDevice: number, to: string, opti
     // A user who confirmed one of somebody's devices means those, and no other that may come along.
     confirmedOnly: !group && !self && (readers === 'confirmed' || (!readers && hasConfirmedDevice(peer))),
     refusedToo: readers === 'refused too',
-    withoutOwn: options.passing === true && !group && !self,
+    withoutOwn: Boolean(options.passing) && !group && !self,
     isLeftOut: options.isLeftOut ?? (() => false),
     people,
     away,

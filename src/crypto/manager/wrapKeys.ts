@@ -5,7 +5,7 @@ import type { DeviceKey } from '@/crypto/manager/encryptedElement'
 import { omemo } from '@/crypto/manager/managerState'
 import { sessionError } from '@/crypto/manager/sessionErrors'
 import { ensureSession } from '@/crypto/manager/sessions'
-import type { DeviceRef } from '@/crypto/worker/protocol'
+import type { DeviceRef, Passing } from '@/crypto/worker/protocol'
 
 const NO_SESSION_TEXTS = [
   'No record for device',
@@ -25,7 +25,7 @@ export interface KeyToWrap {
   cacheAddress: string | undefined
   group: boolean
   /** See `SealOptions`. */
-  passing?: boolean
+  passing?: Passing
   /**
    * Given when this device's own copy of the key may be saved while the message is being sent; otherwise it is saved
    * before.

@@ -52,6 +52,30 @@ test('the other side doesn’t wait for keys that were taken ahead and never use
   expect(await lengthAfterCalls()).toBeLessThan(before + 500)
 })
 
+test('whoever shows his place to a friend saves his keys once for many places, also when she shows hers', async () => {
+  const [anna, boris] = await talking()
+  const keyB64 = btoa('place')
+  const saves = async (isAnswered: boolean) => {
+    let count = 0
+    for (let n = 0; n < 40; n++) {
+      const place = await anna.ask({
+        op: 'encryptKey',
+        jid: boris.jid,
+        deviceId: boris.deviceId,
+        keyB64,
+        passing: 'often',
+      })
+      if (anna.store.changed) count++
+      expect(await boris.read(anna, place)).toBe('place')
+      const answer = { op: 'encryptKey', jid: anna.jid, deviceId: anna.deviceId, keyB64, passing: 'often' } as const
+      if (isAnswered) await anna.read(boris, await boris.ask(answer))
+    }
+    return count
+  }
+  expect(await saves(true)).toBeLessThan(5)
+  expect(await saves(false)).toBeLessThan(5)
+})
+
 test('whenever the program is killed, no key serves twice and every text that left opens', async () => {
   let seed = 5
   const random = () => (seed = (seed * 48_271) % 2_147_483_647) / 2_147_483_647

@@ -20,19 +20,21 @@ export interface RatchetKeyStore {
   loadSignedPreKey(id: number): KeyPair | undefined
   loadSession(address: string): string | undefined
   storeSession(address: string, record: string): void
-  /** The key prepared for the next message to the device; kept in memory only. */
-  loadKeyAside(address: string): KeyAside | undefined
-  storeKeyAside(address: string, key: KeyAside): void
-  /** Not undone by a failure: a key that may have been used never comes back. */
-  spendKeyAside(address: string): void
+  /** Keys prepared for the next messages in a session with the device; kept in memory only. */
+  loadKeysAside(session: string): KeysAside | undefined
+  storeKeysAside(session: string, keys: KeysAside): void
+  /** Takes the first of them. Not undone by a failure: a key that may have been used never comes back. */
+  spendKeyAside(session: string): void
 }
 
-/** A message key derived ahead. The stored session is past it already, so a crash can only skip it. */
-export interface KeyAside {
-  /** The public ratchet key of its sending chain, as a binary string. */
+/** Message keys derived ahead. The stored session is past them already, so a crash can only skip them. */
+export interface KeysAside {
+  /** The public ratchet key of their sending chain, as a binary string. */
   chain: string
-  counter: number
-  seed: Bytes
+  /** That of the chain which followed, while nothing went in it. */
+  next?: string
+  previousCounter: number
+  keys: readonly { counter: number; seed: Bytes }[]
 }
 
 /** The name under which a device's session and pinned key are stored. */

@@ -1,8 +1,8 @@
-import { toBinaryString, type Bytes } from '@/core/bytes'
-import type { DeviceRef, MissingSession, Sending } from '@/crypto/worker/protocol'
+import { fromBinaryString, toBinaryString, type Bytes } from '@/core/bytes'
+import type { DeviceRef, MissingSession, Passing, Sending } from '@/crypto/worker/protocol'
 import { runSerialForAddress } from './addressQueue'
 import { advanceChain, stepReceiving, stepSending } from './chains'
-import { deviceAddress, type KeyAside, type RatchetKeyStore } from './keyStore'
+import { deviceAddress, type KeysAside, type RatchetKeyStore } from './keyStore'
 import { legacyOmemoProfile } from './legacyProfile'
 import { aesCbcDecrypt, aesCbcEncrypt, equalBytes, hkdf } from './primitives'
 import { isSameKey, SessionBuilder } from './sessionBuilder'
@@ -22,6 +22,12 @@ export interface EncryptedMessage {
   type: 1 | 3
   body: Bytes
 }
+
+/**
+ * What comes all the time takes keys for the next ones, too: all keys are saved before a message leaves, and a place comes
+ * every 15 s. A crash skips them, and the other side keeps each for a while.
+ */
+const TAKEN_AHEAD = 10
 
 /** The key of this counter was used already, or fell out of the window. Callers know it by its name. */
 class MessageCounterError extends Error {
@@ -80,8 +86,7 @@ export class SessionCipher {
     return identity !== undefined && isSameKey(indexInfo.remoteIdentityKey, identity.pubKey)
   }
 
-  /** `passing`: nobody stores the message. */
-  encrypt(plaintext: Bytes, passing = false): Promise<EncryptedMessage> {
+  encrypt(plaintext: Bytes, passing: Passing = false): Promise<EncryptedMessage> {
     return runSerialForAddress(this.address, async () => {
       const identity = this.store.getIdentityKeyPair()
       if (!identity) throw new Error("Can't encrypt: no identity key")
@@ -101,16 +106,20 @@ export class SessionCipher {
       if (chain.chainType === ChainKind.RECEIVING) throw new Error('Tried to encrypt on a receiving chain')
 
       this.demandKnownIdentity(session)
-      const aside = this.keyAsideOf(session)
-      if (aside) this.store.spendKeyAside(this.address)
-      const { counter, seed } = aside ?? takeNextKey(chain)
+      const isOften = passing === 'often'
+      const aside = this.keysAsideOf(session, isOften)
+      if (aside) this.store.spendKeyAside(this.placeAside(session))
+      const { counter, seed } = aside?.keys[0] ?? takeNextKey(chain)
+      // The session beside begins with one message, and goes on after the other side was called back.
+      if (isOften && !aside && !callsBack && (session !== beside || counter > 0)) this.takeAhead(session, TAKEN_AHEAD)
       const keys = deriveMessageKeys(seed)
 
       const { currentRatchet, indexInfo, pendingPreKey } = session
+      const { previousCounter } = aside ?? currentRatchet
       const encoded = legacyOmemoProfile.encodeInner({
-        ephemeralKey: currentRatchet.ephemeralKeyPair.pubKey,
+        ephemeralKey: aside ? fromBinaryString(aside.chain) : currentRatchet.ephemeralKeyPair.pubKey,
         counter,
-        previousCounter: Math.max(0, currentRatchet.previousCounter), // older stored sessions may hold −1
+        previousCounter: Math.max(0, previousCounter), // older stored sessions may hold −1
         ciphertext: await aesCbcEncrypt(keys.cipherKey, plaintext, keys.iv),
       })
       const mac = legacyOmemoProfile.computeMac(keys.macKey, encoded, {
@@ -149,16 +158,29 @@ export class SessionCipher {
       const record = loadRecord(this.store, this.address)
       const session = record?.getOpenSession()
       const chain = session && sendingChain(session)
-      if (!record || chain?.chainType !== ChainKind.SENDING || this.keyAsideOf(session!)) return
-      this.store.storeKeyAside(this.address, { chain: sendingChainName(session!), ...takeNextKey(chain) })
+      if (!record || chain?.chainType !== ChainKind.SENDING || this.keysAsideOf(session!)) return
+      this.takeAhead(session!, 1)
       this.save(record, session!)
     })
   }
 
-  /** The prepared key, unless its chain was replaced meanwhile. */
-  private keyAsideOf(session: SessionState): KeyAside | undefined {
-    const key = this.store.loadKeyAside(this.address)
-    return key?.chain === sendingChainName(session) ? key : undefined
+  private takeAhead(session: SessionState, count: number): void {
+    const keys = Array.from({ length: count }, () => takeNextKey(sendingChain(session)!))
+    const { previousCounter } = session.currentRatchet
+    this.store.storeKeysAside(this.placeAside(session), { chain: sendingChainName(session), previousCounter, keys })
+  }
+
+  private placeAside = (session: SessionState): string => (isOpen(session) ? this.address : `${this.address} beside`)
+
+  /**
+   * The prepared keys, unless their chain was replaced meanwhile. What comes often may still go in the replaced one, as if
+   * it had crossed the answer that the new one follows: its first message would have to wait until the chain is saved.
+   */
+  private keysAsideOf(session: SessionState, isOften = false): KeysAside | undefined {
+    const aside = this.store.loadKeysAside(this.placeAside(session))
+    const current = sendingChainName(session)
+    const isNextUnused = isOften && aside?.next === current && sendingChain(session)?.chainKey.counter === -1
+    return aside?.chain === current || isNextUnused ? aside : undefined
   }
 
   decryptWhisperMessage(body: Bytes, { sentAt }: Sending = {}): Promise<Bytes> {
@@ -257,7 +279,11 @@ export class SessionCipher {
       message.mac,
     )
     const plaintext = await aesCbcDecrypt(keys.cipherKey, message.ciphertext, keys.iv)
-    if (isNewRatchet) await stepSending(session, ephemeralKey, this.keyAsideOf(session) ? 1 : 0)
+    if (isNewRatchet) {
+      const aside = this.keysAsideOf(session)
+      await stepSending(session, ephemeralKey, aside?.keys.length ?? 0)
+      if (aside) this.store.storeKeysAside(this.placeAside(session), { ...aside, next: sendingChainName(session) })
+    }
     // The other side may have continued the session with keys that are lost here, and couldn't read anything sent in
     // it.
     if (readsOnly) session.chains.delete(sendingChainName(session))

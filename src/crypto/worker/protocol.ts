@@ -48,6 +48,9 @@ export interface ReceivedKey extends DeviceRef {
   knownFingerprint?: string
 }
 
+/** Whether nobody stores a message. "often": the next one comes within seconds, and says all that matters of this one. */
+export type Passing = boolean | 'often'
+
 /** How a message was sent. */
 export interface Sending {
   /** Nobody stores it. */
@@ -98,7 +101,7 @@ export interface WorkerOperations {
   }
   hasSession: { takes: DeviceRef; gives: boolean }
   missingSession: { takes: DeviceRef & { passing: boolean }; gives: MissingSession | null }
-  encryptKey: { takes: DeviceRef & { keyB64: string; passing?: boolean }; gives: WrappedKey }
+  encryptKey: { takes: DeviceRef & { keyB64: string; passing?: Passing }; gives: WrappedKey }
   /** For all devices of these people that have a session. */
   prepareNext: { takes: { jids: readonly string[] }; gives: void }
   decryptKey: { takes: ReceivedKey & Sending; gives: string }

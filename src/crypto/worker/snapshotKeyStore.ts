@@ -1,6 +1,6 @@
 import { fromBase64, toBase64, type Bytes } from '@/core/bytes'
 import { KEY_TYPE, type KeyPair } from '@/crypto/ratchet/curve'
-import type { KeyAside, RatchetKeyStore } from '@/crypto/ratchet/keyStore'
+import type { KeysAside, RatchetKeyStore } from '@/crypto/ratchet/keyStore'
 import { equalBytes } from '@/crypto/ratchet/primitives'
 import type { OmemoSnapshot } from './protocol'
 
@@ -38,7 +38,7 @@ interface SpentPreKey {
 export class SnapshotKeyStore implements RatchetKeyStore {
   private snapshot: OmemoSnapshot = {}
   private undoSteps: (() => void)[] = []
-  private readonly keysAside = new Map<string, KeyAside>()
+  private readonly keysAside = new Map<string, KeysAside>()
 
   loadSnapshot(snapshot: OmemoSnapshot): void {
     this.keysAside.clear() // these keys may be older than what was taken from them
@@ -152,12 +152,16 @@ export class SnapshotKeyStore implements RatchetKeyStore {
   storeSession = (address: string, record: string): void => this.put(`session:${address}`, record)
   removeSession = (address: string): void => this.remove(`session:${address}`)
 
-  loadKeyAside = (address: string): KeyAside | undefined => this.keysAside.get(address)
-  storeKeyAside(address: string, key: KeyAside): void {
-    this.onRollback(() => this.keysAside.delete(address))
-    this.keysAside.set(address, key)
+  loadKeysAside = (session: string): KeysAside | undefined => this.keysAside.get(session)
+  storeKeysAside(session: string, keys: KeysAside): void {
+    this.onRollback(() => this.keysAside.delete(session))
+    this.keysAside.set(session, keys)
   }
-  spendKeyAside = (address: string): void => void this.keysAside.delete(address)
+  spendKeyAside(session: string): void {
+    const aside = this.keysAside.get(session)
+    if (aside && aside.keys.length > 1) this.keysAside.set(session, { ...aside, keys: aside.keys.slice(1) })
+    else this.keysAside.delete(session)
+  }
 
   getIdentityKeyPair = (): KeyPair | undefined => readKeyPair(this.get('identityKeyPair'))
   storeIdentityKeyPair = (keyPair: KeyPair): void => this.put('identityKeyPair', keyPairRecord(keyPair))

@@ -81,11 +81,23 @@ async function begin(): Promise<Life<KeyDevice>> {
       does: async (device) => {
         for (const friend of family.friendsOf(device).filter(({ isOpen }) => isOpen))
           for (let n = 0; n < 4; n++) {
-            await family.signal(device, friend)
-            await family.signal(friend, device)
+            await family.signal(device, friend, true)
+            await family.signal(friend, device, true)
           }
       },
     },
+    'show each other their places times:': {
+      often: 5,
+      does: async (device, { pick }) => {
+        const times = pick([1, 3, 25])
+        for (const friend of family.friendsOf(device).filter(({ isOpen }) => isOpen))
+          for (let n = 0; n < times; n++) {
+            await family.signal(device, friend)
+            if (pick([true, true, false])) await family.signal(friend, device)
+          }
+      },
+    },
+    'is killed': { often: 5, may: () => true, does: (device) => family.restart(device, { isKilled: true }) },
     restarts: { often: 3, may: () => true, does: (device) => family.restart(device) },
   }
   return {

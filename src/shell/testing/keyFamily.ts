@@ -6,7 +6,7 @@ import { legacyOmemoProfile } from '@/crypto/ratchet/legacyProfile'
 import { type Chain, isOpen, type SessionState } from '@/crypto/ratchet/sessionRecord'
 import { loadRecord, serializeRecord } from '@/crypto/ratchet/sessionRecordText'
 import { testDevice, type TestDevice } from '@/crypto/testing/workerDevice'
-import type { WrappedKey } from '@/crypto/worker/protocol'
+import type { OmemoSnapshot, Passing, WorkerOp, WorkerRequest, WrappedKey } from '@/crypto/worker/protocol'
 import type { World } from '@/shell/testing/life'
 
 /*
@@ -31,6 +31,8 @@ export class KeyDevice {
   /** Such as "anna1". */
   readonly name: string
   keys: TestDevice
+  /** What the disk has of them. */
+  saved: OmemoSnapshot = {}
   isOpen = true
   showsPlace = false
   /** What the archive has for it. */
@@ -41,6 +43,16 @@ export class KeyDevice {
     this.keys = keys
   }
   toString = () => this.name
+
+  /** The program saves each change before it uses what came of it, but for what passes often. */
+  async ask<Op extends WorkerOp>(request: WorkerRequest<Op>, { maySaveLater = false } = {}) {
+    const answer = await this.keys.ask(request)
+    if (this.keys.store.changed && !maySaveLater) this.save()
+    return answer
+  }
+  save(): void {
+    this.saved = this.keys.store.dumpSnapshot()
+  }
 }
 
 const refOf = ({ keys: { jid, deviceId } }: KeyDevice) => ({ jid, deviceId })
@@ -56,34 +68,36 @@ export class KeyFamily {
 
   friendsOf = (device: KeyDevice): KeyDevice[] => this.devices.filter((other) => !isSamePerson(device, other))
 
-  /** Whatever session is missing begins first. `passing`: nobody stores it. */
-  private async seal(from: KeyDevice, to: KeyDevice, passing: boolean): Promise<WrappedKey> {
-    const missing = await from.keys.ask({ op: 'missingSession', ...refOf(to), passing })
+  /** Whatever session is missing begins first. */
+  private async seal(from: KeyDevice, to: KeyDevice, how: Passing): Promise<WrappedKey> {
+    const passing = Boolean(how)
+    const missing = await from.ask({ op: 'missingSession', ...refOf(to), passing })
     if (missing) {
       const bundle = await to.keys.bundle(this.bundles++ % 20)
-      await from.keys.ask({ op: 'processPreKey', ...refOf(to), bundle, refresh: missing === 'next', passing })
+      await from.ask({ op: 'processPreKey', ...refOf(to), bundle, refresh: missing === 'next', passing })
     }
-    return from.keys.ask({ op: 'encryptKey', ...refOf(to), keyB64: '', passing })
+    return from.ask({ op: 'encryptKey', ...refOf(to), keyB64: '', passing: how })
   }
 
-  private async open(to: KeyDevice, { from, key, inGroup, sentAt }: Sent, passing = false): Promise<void> {
-    const payload = { ivB64: '', payloadB64: '', passing, sentAt }
+  private async open(to: KeyDevice, { from, key, inGroup, sentAt }: Sent, how: Passing = false): Promise<void> {
+    const payload = { ivB64: '', payloadB64: '', passing: Boolean(how), sentAt }
+    const saving = { maySaveLater: how === 'often' }
     const message = { ...refOf(from), bodyB64: key.body, prekey: key.prekey, payload }
     try {
-      await to.keys.ask({ op: 'decryptPayload', ...message, fresh: false })
+      await to.ask({ op: 'decryptPayload', ...message, fresh: false }, saving)
     } catch (error) {
       // Only a group's archive leaves the sessions alone that it can't go on with.
       if (!key.prekey || inGroup) throw error
-      await to.keys.ask({ op: 'decryptPayload', ...message, fresh: true })
+      await to.ask({ op: 'decryptPayload', ...message, fresh: true }, saving)
     }
   }
 
   /** A place, or a word between two programs: it comes now or never. */
-  async signal(from: KeyDevice, to: KeyDevice): Promise<WrappedKey> {
-    const key = await this.seal(from, to, true)
+  async signal(from: KeyDevice, to: KeyDevice, how: Passing = 'often'): Promise<WrappedKey> {
+    const key = await this.seal(from, to, how)
     if (!to.isOpen) return key
-    await this.open(to, { from, key, inGroup: false }, true).catch(() => {}) // others follow
-    await to.keys.ask({ op: 'prepareNext', jids: [from.keys.jid] })
+    await this.open(to, { from, key, inGroup: false }, how).catch(() => {}) // others follow
+    if (how !== 'often') await to.ask({ op: 'prepareNext', jids: [from.keys.jid] })
     return key
   }
 
@@ -118,8 +132,9 @@ export class KeyFamily {
     }
   }
 
-  async restart(device: KeyDevice): Promise<void> {
-    device.keys = await testDevice(device.keys.jid, await device.keys.ask({ op: 'dumpSnapshot' }))
+  async restart(device: KeyDevice, { isKilled = false } = {}): Promise<void> {
+    if (!isKilled) device.save()
+    device.keys = await testDevice(device.keys.jid, device.saved)
   }
 
   /** How long the longest record of a device's sessions is. */
@@ -140,6 +155,7 @@ export class KeyFamily {
         await this.showPlaces(one, other, ms / PLACE_MS)
       }
     vi.setSystemTime(start + ms)
+    for (const device of this.devices) device.save() // within a minute
   }
 
   private async showPlaces(one: KeyDevice, other: KeyDevice, places: number): Promise<void> {
@@ -191,7 +207,7 @@ function skipKeys(
   const used = session && chain ? count(session, chain) : 0
   if (!record || !chain || used <= 0) return 0
   advanceChain({ ...chain, messageKeys: new Map() }, chain.chainKey.counter + used)
-  store.spendKeyAside(address)
+  for (const place of [address, `${address} beside`]) while (store.loadKeysAside(place)) store.spendKeyAside(place)
   store.storeSession(address, serializeRecord(record))
   return used
 }
