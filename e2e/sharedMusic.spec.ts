@@ -16,7 +16,7 @@ test('one adds a song, everybody hears it in step, and what is no song stays out
   await openCabin(anna, room)
 
   // Alone, and then with somebody who comes later.
-  const song = noiseSong(120)
+  const song = noiseSong(240)
   await addSong(anna, song)
   expect(await uploadsOf(anna)).toEqual(['done'])
   await expectCabin(anna, { isDj: true, nowPlaying: { track: { artist: 'Шум', title: 'Песня 1' } } as never })
@@ -68,6 +68,11 @@ test('one adds a song, everybody hears it in step, and what is no song stays out
   await anna.page.evaluate(() => window.cabinSession.close())
   await expect.poll(() => anna.page.evaluate(() => window.hear())).toBeNull()
   await expectCabin(boris, { isDj: true, state: { queue: [{ title: 'Песня 1' }, { title: 'Песня 2' }] } as never })
+
+  // Her sound engine sleeps by the time she comes back.
+  await expect.poll(() => anna.page.evaluate(() => window.isSoundResting()), { timeout: 20_000 }).toBe(true)
+  await openCabin(anna, room)
+  await expectTogether(pages, song)
 })
 
 test('two who start the music in the same moment both have their songs in the queue', async ({ people }) => {

@@ -39,6 +39,8 @@ interface Heard {
 declare global {
   interface Window {
     hear(): Heard | null
+    /** Whether one of its sound engines sleeps. */
+    isSoundResting(): boolean
   }
 }
 
@@ -74,6 +76,7 @@ export async function giveSongEar(page: Page, aheadMs = 0): Promise<void> {
       const at = origin + performanceTime + (end - contextTime) * 1000
       return { samples: [...samples.subarray(-8192)], rate: context.sampleRate, at }
     }
+    window.isSoundResting = () => [...ears.keys()].some(({ state }) => state === 'suspended')
     window.hear = () => {
       const heard = [...ears].map(([context, ear]) => listen(context as AudioContext, ear))
       return heard.find(({ samples }) => samples.some((sample) => Math.abs(sample) > 0.001)) ?? null
