@@ -10,7 +10,7 @@ const SOUNDS: Readonly<Record<string, string>> = Object.assign(
 )
 
 /** How a name sounds, whichever letters it is written in. */
-const soundForm = (name: string): string =>
+export const soundForm = (name: string): string =>
   searchForm(name)
     .replace(/йо|[jy]o|shch|[kp]h|c(?!h)|[а-яjywx]/g, (spelling) => SOUNDS[spelling]!)
     .replace(/([a-z])\1+/g, '$1')

@@ -2,6 +2,7 @@ import { foldRussian } from '@/assistant/commands/foldRussian'
 import { MOST_MATCHES, rankByName } from '@/assistant/commands/rankByName'
 import { stripQuotes } from '@/assistant/commands/spokenForms'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { soundForm } from '@/core/nameFinder'
 import { type ChatKind, isChat } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 
@@ -45,4 +46,24 @@ export function findChats(chats: readonly NamedChat[], text: string): NamedChat[
   const ranked = rankByName(chats, query)
   const others = chats.filter((chat) => !ranked.includes(chat) && isGenitiveOfName(chat.name, query))
   return [...ranked, ...others].slice(0, MOST_MATCHES)
+}
+
+const MEANS_SOMEBODY = /^(?:позвони|набери|напиши|ответь|открой (?:чат|переписку)(?: с| со)?)(?:те)? (.+)$/u
+
+/** How a name sounds without the ending that its case gives it. */
+const stem = (word: string) => soundForm(word).replace(/[aeiou]+$/, '')
+
+/** Those meant by "позвони маме", "напиши Борису, что я опоздаю" or "открой чат с Аней". */
+export function chatsMeant(chats: readonly NamedChat[], question: string): NamedChat[] {
+  const [who = ''] = MEANS_SOMEBODY.exec(foldRussian(question.trim()))?.[1]!.split(/[,.!?]| что(?:бы)? /u) ?? []
+  const words = who.split(' ').slice(0, 3)
+  const said = words.flatMap((word) => [stem(word), stem(word.replace(/м$/u, ''))]) // "с Борисом"
+  const named = ({ name }: NamedChat) =>
+    foldRussian(name)
+      .split(' ')
+      .filter((word) => stem(word) && said.includes(stem(word))).length
+  return chats
+    .filter(named)
+    .toSorted((a, b) => named(b) - named(a))
+    .slice(0, MOST_MATCHES)
 }

@@ -2,7 +2,7 @@ import { beginMessageDraft } from '@/assistant/notes/messageDraft'
 import { act } from 'react'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { DraftFromNoteTask } from '@/assistant/notes/DraftFromNoteTask'
-import { isGenitiveOfName } from '@/assistant/notes/findChats'
+import { chatsMeant, isGenitiveOfName } from '@/assistant/notes/findChats'
 import { findNotes } from '@/assistant/notes/findNotes'
 import { createNoteFromTre } from '@/assistant/notes/createNote'
 import { changeNoteDraft, noteDraftStore, openNoteDraft } from '@/assistant/notes/noteDraft'
@@ -29,6 +29,21 @@ test.each([
   ['Иван П', 'Иван Па', false],
   ['Bob', 'Bobа', false],
 ])('%s, %s: %s', (name, query, same) => expect(isGenitiveOfName(name, query)).toBe(same))
+
+test.each([
+  ['позвони борису', ['Борис']],
+  ['Позвони маме!', ['Мама']],
+  ['напиши ане, что борис опоздает', ['Аня', 'anna']],
+  ['открой чат с Сергеем', ['Сергей']],
+  ['позвони тёте маше', ['Тётя Маша']],
+  ['напишите артёму привет', ['Артём']],
+  ['позвони в скорую', []],
+  ['как позвонить борису', []],
+])('«%s»', (question, meant) => {
+  const names = ['Аня', 'Борис', 'Мама', 'anna', 'Тётя Маша', 'Артём', 'Сергей']
+  const chats = names.map((name) => ({ jid: name, name }))
+  expect(chatsMeant(chats, question).map(({ name }) => name)).toEqual(meant)
+})
 
 test('notes are found in the case in which one speaks of them', () => {
   const notes = ['Рыбалка', '__proto__', 'Неделя'].map((title, n) => ({ ...newNote(n), title, body: '' }))

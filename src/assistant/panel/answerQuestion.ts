@@ -5,6 +5,7 @@ import { parseAssistantCommand } from '@/assistant/commands/parseCommand'
 import { answerHelpQuestion } from '@/assistant/help/answerHelp'
 import { diagnoseTrouble } from '@/assistant/help/gatherTrouble'
 import { classifyTroubleTopic, type TroubleTopic } from '@/assistant/help/troubleTopics'
+import { chatsByName, chatsMeant } from '@/assistant/notes/findChats'
 import { openNotes } from '@/assistant/notes/findNotes'
 import { beginMessageDraft } from '@/assistant/notes/messageDraft'
 import { dropEmptyNoteDraft, hasNoteText, openNoteDraft } from '@/assistant/notes/noteDraft'
@@ -171,7 +172,10 @@ export function submitQuestion(): void {
   const topic = classifyTroubleTopic(question)
   if (topic) return void answerTrouble(topic, question)
   beginTurn(question)
-  answerHelp(question)
+  const meant = account ? chatsMeant(chatsByName(), question) : []
+  if (meant.length === 0) return answerHelp(question)
+  const buttons = meant.map(({ jid, name }) => actionButton(name, { kind: 'chat', id: jid }, account))
+  showAnswer('Сам я не звоню и не пишу, но открою чат. Трубка там вверху, поле для письма внизу.', buttons)
 }
 
 /** A spoken command only fills the question field; that for a new note opens its form, so that dictation goes on. */
