@@ -40,6 +40,13 @@ test('a text that comes live and from the archive at the same moment opens both 
   expect(await there.reads(live)).toBe('Три')
 })
 
+test('what says nothing doesn’t turn into a lost text when the archive tells of it', async () => {
+  const { boris, here, there } = await twoTestDevices()
+  const message = await there.receives(await here.sends(boris, ''))
+  expect(await there.reads(message, { live: true })).toBe('')
+  expect(await there.decryptMessage(message, { historyReplay: true })).toEqual({ is: 'nothing' })
+})
+
 test('a text without a key for this device names the devices it was for', async () => {
   const { boris, here, there } = await twoTestDevices()
   const message = await there.receives(await here.sends(boris, 'Привет'))

@@ -150,7 +150,8 @@ async function openMessage(message: Element, options: OpenOptions): Promise<Open
   }
   const destination = group ? conversation : bareJid(message.attrs.to) || account
   const context = { sender, senderDevice, destination, group }
-  const cacheAddress = payloadB64 && !readOnce ? await payloadCacheAddress(context, ivB64, payloadB64) : undefined
+  const cacheAddress =
+    payloadB64 !== undefined && !readOnce ? await payloadCacheAddress(context, ivB64, payloadB64) : undefined
   const onUnknownKey = () => {
     if (isThisDevice && !group) noteSentElsewhere(message, stamp)
   }
