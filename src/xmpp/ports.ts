@@ -142,6 +142,15 @@ export const roomRecipients = ports({
   forget: (_account: string, _room: string, _jids: readonly string[]): void => {},
 })
 
+/** Encryption refused; the message is for the user. */
+export class ControlNotSealed extends Error {
+  readonly refusal: EncryptRefusal
+  constructor(refusal: EncryptRefusal) {
+    super('Не удалось защитить действие – открытые данные не отправлены')
+    this.refusal = refusal
+  }
+}
+
 /** Control messages: what features send each other, encrypted. */
 export const control = ports({
   /** Encrypts the child; answers the elements for the stanza. */

@@ -22,9 +22,9 @@ import { armConnecting } from '@/calls/recovery/callRecovery'
 import { callReport, startCallReport } from '@/calls/report/callReport'
 import { withTimeout } from '@/core/withTimeout'
 import { isDeviceListRefused, isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
-import { ControlNotSealed } from '@/crypto/control/sealControl'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
+import { ControlNotSealed } from '@/xmpp/ports'
 
 export const MIC_WAIT_MS = 30_000
 export const MIC_PROMPT_NOTE = 'Разрешите микрофон: запрос рядом с адресной строкой или в окне системы'

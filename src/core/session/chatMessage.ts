@@ -57,7 +57,10 @@ export interface ChatMessage {
   mucNick?: string
   stanzaIds?: StanzaId[]
   originId?: string
+  /** By emoji: who chose it. */
   reactions?: Record<string, string[]>
+  /** When each person last changed his reactions, also where he took all of them back. Earlier versions don't tell. */
+  reactedAt?: Record<string, number>
   /** Nicks of room members who displayed it. */
   readBy?: string[]
   edited?: true
@@ -116,6 +119,7 @@ const isSaid = {
   stanzaIds: false,
   originId: false,
   reactions: false,
+  reactedAt: false,
   readBy: false,
   edited: false,
   editedAt: false,

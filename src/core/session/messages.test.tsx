@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { findChatMessage, type ChatMessage } from '@/core/session/chatMessage'
+import { reactionsOf } from '@/core/session/reactions'
 import { useSession } from '@/core/session/sessionStore'
 
 const me = 'ivan@a.test'
@@ -204,8 +205,11 @@ test('whoever takes another’s id shares neither his reactions nor his end', ()
   const [boris, spam] = [inRoom('Борис', { fromArchive: true }), inRoom('Спам', { fromArchive: true, ts: 2000 })]
   const left = () => list(room).map(({ mucNick, reactions }) => [mucNick, reactions])
   session().prependMessages(room, [boris, spam])
-  session().setMessageReactions(room, spam, me, ['👎'])
-  expect([session().getMyReactions(room, boris), session().getMyReactions(room, spam)]).toEqual([[], ['👎']])
+  session().takeReactions(room, [{ message: spam, who: me, emojis: ['👎'], at: 1 }])
+  expect(left()).toEqual([
+    ['Борис', undefined],
+    ['Спам', { '👎': [me] }],
+  ])
   session().deleteMessageLocal(room, spam)
   session().prependMessages(room, [boris, spam])
   expect(left()).toEqual([['Борис', undefined]])
@@ -240,11 +244,10 @@ test('an edited message that is not the newest leaves the chat list alone', () =
 
 test('one person’s reactions are replaced as a whole', () => {
   session().addMessage(theirs({}))
-  const message = theirs({})
-  session().setMessageReactions(olga, message, `${olga}/x`, ['👍', '__proto__'])
-  session().setMessageReactions(olga, message, me, ['👍', '', '🔥'])
-  expect(session().getMyReactions(olga, message)).toEqual(['👍', '🔥'])
-  session().setMessageReactions(olga, message, olga, [])
+  const says = (who: string, emojis: string[], at = 1) => ({ message: theirs({}), who, emojis, at })
+  session().takeReactions(olga, [says(`${olga}/x`, ['👍', '__proto__']), says(me, ['👍', '', '🔥'])])
+  expect(reactionsOf(find('m1')!, me)).toEqual(['👍', '🔥'])
+  session().takeReactions(olga, [says(olga, [], 2)])
   expect(find('m1')?.reactions).toEqual({ '👍': [me], '🔥': [me] })
 })
 

@@ -23,6 +23,7 @@ const retracted = (message: ChatMessage): ChatMessage => ({
   mediaKind: 'text',
   omemoError: undefined,
   reactions: undefined,
+  reactedAt: undefined,
   recoveryRequest: undefined,
 })
 

@@ -4,6 +4,7 @@ import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { openConversation } from '@/core/session/conversation'
 import { findByAnyId, findSameIdentity, messageIds, replaceMessage, replaceMessages } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
+import { withReactions } from '@/core/session/reactions'
 import { rememberReader } from '@/core/session/readers'
 import { findMeant } from '@/core/session/sameMessage'
 import type { GetSession, ReceiptOperations, SetSession } from '@/core/session/sessionState'
@@ -26,16 +27,6 @@ function raiseReceipts(list: ChatMessage[], id: string, receipt: Receipt): ChatM
   const reached = receipt === 'displayed' ? [...meant, ...list.filter(seen)] : meant
   const raised = reached.filter((message) => rankOf(message) < rankOf({ receipt }))
   return replaceMessages(list, new Map(raised.map((message) => [message, { ...message, receipt }])))
-}
-
-/** One person's emojis replaced as a whole. */
-function withReactions(message: ChatMessage, sender: string, emojis: readonly string[]): ChatMessage {
-  const others = Object.entries(message.reactions ?? {})
-    .map(([emoji, jids]) => [emoji, jids.filter((jid) => jid !== sender)] as const)
-    .filter(([, jids]) => jids.length > 0)
-  const people = new Map(others)
-  for (const emoji of new Set(emojis)) if (emoji) people.set(emoji, [...(people.get(emoji) ?? []), sender])
-  return { ...message, reactions: people.size ? Object.fromEntries(people) : undefined }
 }
 
 export function receiptOperations(set: SetSession, get: GetSession): ReceiptOperations {
@@ -65,18 +56,16 @@ export function receiptOperations(set: SetSession, get: GetSession): ReceiptOper
         chat.store(replaceMessage(chat.list, message, { ...message, readBy: [...(message.readBy ?? []), nick] }))
     },
 
-    setMessageReactions(peer, target, senderJid, emojis) {
+    takeReactions(peer, words) {
       const chat = openConversation(set, get, peer)
-      const message = chat && findSameIdentity(chat.list, target)
-      if (message) chat.store(replaceMessage(chat.list, message, withReactions(message, bareJid(senderJid), emojis)))
-    },
-
-    getMyReactions(peer, target) {
-      const chat = openConversation(set, get, peer)
-      const message = chat && findSameIdentity(chat.list, target)
-      return Object.entries(message?.reactions ?? {})
-        .filter(([, jids]) => jids.includes(chat!.account))
-        .map(([emoji]) => emoji)
+      const changed = new Map<ChatMessage, ChatMessage>()
+      for (const { message, ...word } of words) {
+        const known = chat && findSameIdentity(chat.list, message)
+        const before = known && (changed.get(known) ?? known)
+        const after = before && withReactions(before, { ...word, who: bareJid(word.who) })
+        if (after !== before) changed.set(known!, after!)
+      }
+      chat?.store(replaceMessages(chat.list, changed))
     },
 
     markRead: (peer) => readAll(set, get, bareJid(peer)),

@@ -1,6 +1,7 @@
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import type { Contact, RoomAbsence, TroubledVoiceLink } from '@/core/session/contact'
 import type { Way } from '@/core/session/deletedHere'
+import type { ReactionWord } from '@/core/session/reactions'
 
 export type ConnectionState = 'idle' | 'connecting' | 'online' | 'error' | 'reconnecting' | 'offline'
 
@@ -114,9 +115,8 @@ export interface ReceiptOperations {
   /** Raises the delivery state; with a sender (the room for groups) only of messages in that chat. */
   updateReceipt: (id: string, receipt: Receipt, from?: string) => void
   addMessageReader: (room: string, id: string, nick: string) => void
-  /** Replaces everything that one person reacted with. */
-  setMessageReactions: (peer: string, message: ChatMessage, senderJid: string, emojis: readonly string[]) => void
-  getMyReactions: (peer: string, message: ChatMessage) => string[]
+  /** What people react with on messages of a chat. Of each person the last word counts. */
+  takeReactions: (peer: string, words: readonly (ReactionWord & { message: ChatMessage })[]) => void
   /** The user has seen all that is known of the chat. */
   markRead: (peer: string) => void
   /** Another own device read the chat up to this message; false when the message isn't known. */

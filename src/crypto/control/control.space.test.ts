@@ -8,6 +8,7 @@ import { makePeople } from '@/xmpp/testing/people'
 prepareTestDevices()
 afterEach(() => void vi.useRealTimers())
 
+const CABIN_MOD = 'urn:tremzor:cabin-mod:0'
 const reactions = () => xml('reactions', { xmlns: NS.REACTIONS, id: 'm1' }, xml('reaction', {}, '👍'))
 
 /** Two people, and what Boris gets when Anna sends him these elements. */
@@ -171,16 +172,34 @@ test('in a room needs everybody known and confirmed; its echo is nothing new', a
     session.setMucOccupant(room, 'Аня 2', true, here.jid)
     session.setMucOccupant(room, 'Боря', true)
   }
-  const seal = () => here.sealControl('reactions', room, 'groupchat', reactions())
+  const inRoom = (sealed: Element[]) => arriving(sealed, { type: 'groupchat', from: `${room}/Аня 2` })
+  const seal = () => here.sealControl('moderation', room, 'groupchat', xml('mute-request', { xmlns: CABIN_MOD }))
   await expect(seal()).rejects.toThrow('Проверяем участников каюты – повторите')
   here.useSession.getState().setMucOccupant(room, 'Боря', true, there.jid)
   await expect(seal()).rejects.toThrow('Не удалось защитить действие – открытые данные не отправлены')
   here.saveRoomRecipients(anna, room, [boris])
-  const message = arriving(await seal(), { type: 'groupchat', from: `${room}/Аня 2` })
+  const message = inRoom(await seal())
   expect(await here.openControl(message)).toBeNull()
   await expect(there.openControl(message)).rejects.toThrow('Unknown control identity')
   there.saveRoomRecipients(boris, room, [anna])
-  expect((await there.openControl(message))!.getChild('reactions', NS.REACTIONS)).toBeDefined()
+  expect((await there.openControl(message))!.getChild('mute-request')).toBeDefined()
+
+  there.saveRoomRecipients(boris, room, []) // whoever writes there may react, as on a phone that is new
+  const reaction = inRoom(await here.sealControl('reactions', room, 'groupchat', reactions()))
+  expect((await there.openControl(reaction))!.getChild('reactions', NS.REACTIONS)).toBeDefined()
+})
+
+test('a reaction is read from the archive as often as that is, on the device that sent it too', async () => {
+  const { here, there, boris, arriving } = await twoPeople()
+  const sealed = await here.sealControl('reactions', boris, 'chat', reactions())
+  const message = arriving([...sealed, xml('store', { xmlns: NS.HINTS })])
+  expect(await there.openControl(message)).not.toBeNull()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 30 * 86_400_000 })
+  const storedAt = Date.now() - 30 * 86_400_000
+  for (const device of [there, there, here]) {
+    const opened = (await device.openControl(message, storedAt))!
+    expect(opened.getChild('reactions', NS.REACTIONS)!.getChildText('reaction')).toBe('👍')
+  }
 })
 
 test('music in a room goes to whoever is there and confirmed, and needs nobody', async () => {

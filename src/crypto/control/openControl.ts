@@ -33,6 +33,8 @@ import { refusedAt } from '@/crypto/trust/deviceTrust'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import type { Closed } from '@/xmpp/ports'
+import { isStored } from '@/xmpp/receiving/messageElement'
+import { copyAuthor, groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
 const MAX_PAYLOAD_LENGTH = 524_288
 const CLOCK_TOLERANCE_MS = 5 * 60_000
@@ -121,18 +123,21 @@ export async function openControl(message: Element, storedAt?: number): Promise<
   const account = bareJid(local)
   const room = roomOf(from)
   demand(type === 'chat' || room, 'Unknown control room')
-  const identity = identityOf(account, from, room)
+  const reacts = kind === 'reactions'
+  // Whoever may write in a group may react there, also when he has left since.
+  const identity = reacts && type === 'groupchat' ? groupAuthorOf(message) : identityOf(account, from, room)
   demand(identity, 'Unknown control identity')
   const device = Number(encrypted.getChild('header')?.attrs.sid)
-  // Only reactions are also meant for the sender's other devices.
-  const ownOnAll = kind === 'reactions' && identity === account && device !== omemo.deviceId
+  // Only reactions are also meant for the sender's other devices, and for this one once it has forgotten them.
+  const ownOnAll = reacts && identity === account && (device !== omemo.deviceId || storedAt !== undefined)
   if (room && from === ownAddressIn(room) && identity === account && !ownOnAll) return null
 
   // A private message in a room is encrypted between the two accounts, not for the room.
   const direct = room && type === 'chat'
   const sealed = direct ? xml('message', { ...message.attrs, from: identity, to: local }, encrypted) : message
   // The ratchet detects replays. A check of the time alone could be fooled by a server that lies about the hour.
-  const readOnce = storedAt === undefined && !isKeptControl(kind, identity, message.attrs.to || account)
+  const isKept = reacts ? isStored(message) : isKeptControl(kind, identity, message.attrs.to || account)
+  const readOnce = storedAt === undefined && !isKept
   const archived = storedAt !== undefined && { historyReplay: true, stamp: storedAt }
   const answer = await decryptMessage(sealed, { readOnce, passing: passingOf(kind), ...archived })
   if (answer.is === 'closed') throw new ClosedControl(answer)
@@ -140,11 +145,13 @@ export async function openControl(message: Element, storedAt?: number): Promise<
     isCurrent() && answer.is === 'text' && fitsBytes(answer.text, MAX_ENVELOPE_BYTES),
     'Control authentication failed',
   )
-  demand(refusedAt(identity, device) === undefined, 'Control of a refused device')
+  const refused = refusedAt(identity, device)
+  const isOlder = reacts && storedAt !== undefined && storedAt < (refused ?? 0)
+  demand(refused === undefined || isOlder, 'Control of a refused device')
   const envelope: unknown = JSON.parse(answer.text)
   demand(isRecord(envelope), 'Invalid encrypted control')
 
-  const sentTo = ownOnAll && !room ? bareJid(message.attrs.to) : undefined
+  const sentTo = ownOnAll && !room ? bareJid(message.attrs.to) || account : undefined
   const arrival: Arrival = { kind, type, from, local, account, room, identity, sentTo, storedAt }
   const claimed = envelope as Partial<Record<keyof ControlEnvelope, unknown>>
   const handedOver = claimed.cabin === undefined ? undefined : checkHandover(claimed, arrival)
@@ -159,6 +166,7 @@ export async function openControl(message: Element, storedAt?: number): Promise<
 
   const route = handedOver ?? (!room && isDeviceControl(kind) ? (claimed.senderRoute as string) : from)
   const opened = xml('message', { ...message.attrs, from: route }, child)
+  if (reacts) copyAuthor(message, opened)
   const isHandover = kind === 'music' && type === 'chat' && (room || handedOver) && isHandoverControl(child)
   authentic.set(opened, {
     local,

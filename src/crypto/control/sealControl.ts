@@ -25,7 +25,7 @@ import type { EncryptOptions } from '@/xmpp/ports'
 import { isConfirmedRoomRecipient } from '@/crypto/trust/roomRecipients'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
-import type { EncryptFailReason, EncryptRefusal } from '@/xmpp/ports'
+import { ControlNotSealed, type EncryptFailReason } from '@/xmpp/ports'
 import { roomReaders } from '@/xmpp/sending/roomReaders'
 
 export const MAX_ENVELOPE_BYTES = 262_144
@@ -78,22 +78,13 @@ export async function sealControl(
   if (!fitsBytes(text, MAX_ENVELOPE_BYTES)) throw new Error('Слишком большое защищённое действие')
   // A call only rings on confirmed devices, but an unconfirmed one that calls must get the answer.
   const readers = kind === 'call' && jidResource(to) && child.name !== 'propose' ? 'all' : undefined
-  const readOnce = !isKeptControl(kind, account, to)
+  const readOnce = kind !== 'reactions' && !isKeptControl(kind, account, to)
   const sealed = await encryptMessage(recipient, text, { ...people, readOnce, passing: passingOf(kind), readers })
   if (getLocalJid() !== local || getXmpp() !== xmpp) throw new Error('Сеанс сменился')
   if (!sealed.ok && isConcert && UNREACHED.includes(sealed.reason)) return []
   if (!sealed.ok) throw new ControlNotSealed(sealed)
   const encrypted = sealed.elements.find((element) => element.is('encrypted', NS.OMEMO))
   return [encrypted!, xml('control', { xmlns: CONTROL_NS, kind })]
-}
-
-/** Encryption refused; the message is for the user. */
-export class ControlNotSealed extends Error {
-  readonly refusal: EncryptRefusal
-  constructor(refusal: EncryptRefusal) {
-    super('Не удалось защитить действие – открытые данные не отправлены')
-    this.refusal = refusal
-  }
 }
 
 interface Handover {

@@ -13,6 +13,7 @@ import { payloadCacheAddress } from '@/crypto/payload/omemoPayload'
 import { resolveDeviceTrust } from '@/crypto/trust/deviceTrust'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import type { ArchivedMessage } from '@/xmpp/ports'
+import { isReaction } from '@/xmpp/receiving/messageElement'
 import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 
 /** Decrypted texts, until `decryptMessage` asks for them. */
@@ -93,8 +94,8 @@ async function readClosed(
   account: string,
   thisDevice: number,
 ): Promise<Closed | null> {
-  // Of control messages hardly any is read from the archive, and a call that rings now needs its key.
-  if (message.getChild('control', CONTROL_NS)) return null
+  // Of control messages only reactions are read from the archive, and a call that rings now needs its key.
+  if (message.getChild('control', CONTROL_NS) && !isReaction(message)) return null
   const element = readEncryptedElement(message, account, thisDevice)
   if (typeof element === 'string' || !element.payloadB64 || element.keys.length === 0) return null
   const { from, to, type } = message.attrs

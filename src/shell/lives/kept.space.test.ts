@@ -74,6 +74,8 @@ async function begin(): Promise<Life> {
       const mayBeOld = text.isContested || mayMissNews(device, text)
       if (words !== undefined && !text.versions.slice(mayBeOld ? 0 : -1).includes(words))
         faults.push(`says "${words}", not "${text.versions.at(-1)}"`)
+      if (words !== undefined && !mayMissNews(device, text))
+        faults.push(...texts.wrongReactions(device, text, own[0]!).map((fault) => `${first}: ${fault}`))
     }
     const ages = shown.flatMap(({ id }) => texts.find(chat, id)?.age ?? [])
     if (ages.some((age, at) => age < ages[at - 1]!)) faults.push('old after new')

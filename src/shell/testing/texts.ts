@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { reactionsOf } from '@/core/session/reactions'
 import type { TestDevice } from '@/shell/testing/device'
 import type { Family } from '@/shell/testing/family'
 import type { Choice, Step } from '@/shell/testing/life'
@@ -6,6 +7,13 @@ import { disorder } from '@/shell/testing/order'
 import { pass } from '@/shell/testing/simulation'
 
 /* What people write, change and delete in their chats, and what must therefore be on each device. */
+
+/** All that somebody reacts with on a text. */
+interface Word {
+  emojis: string[]
+  /** Devices that may not know of it. */
+  openOn: Set<TestDevice>
+}
 
 export interface Text {
   id: string
@@ -27,6 +35,8 @@ export interface Text {
   /** Devices on which it was deleted, and those that may have it or not. */
   hiddenOn: Set<TestDevice>
   openOn: Set<TestDevice>
+  /** By people's addresses. */
+  reactions: Map<string, Word>
 }
 
 export class Texts {
@@ -65,6 +75,7 @@ export class Texts {
       age: this.quietMoments,
       hiddenOn: new Set(),
       openOn: new Set(),
+      reactions: new Map(),
     }
     this.all.push(text)
     text.id = this.family.write(device, chat, words, replyTo)
@@ -107,12 +118,26 @@ export class Texts {
   private empty(device: TestDevice, chat: string): void {
     const shown = this.family.shown(device, chat)
     const { changes } = device.does(({ useTextOutbox }) => useTextOutbox.getState())
+    const waiting = device.does(({ getTextOutbox }) => getTextOutbox().items())
     for (const text of this.all.filter((one) => one.chat === chat)) {
+      if (waiting.some(({ change }) => change?.kind === 'reactions')) this.mayMissReactions(text, this.family.devices)
       const message = shown.find(({ id }) => id === text.id)
       if (message) text.hiddenOn.add(device)
       else text.openOn.add(device)
       if (message?.receipt === 'sending' || text.id in changes) text.isOpen = true
     }
+  }
+
+  mayMissReactions(text: Text, devices: readonly TestDevice[]): void {
+    for (const { openOn } of text.reactions.values()) for (const device of devices) openOn.add(device)
+  }
+  /** Whose last word on the text a device doesn't show. */
+  wrongReactions(device: TestDevice, text: Text, message: ChatMessage): string[] {
+    return [...text.reactions].flatMap(([jid, { emojis, openOn }]) => {
+      const shown = reactionsOf(message, jid)
+      const isRight = openOn.has(device) || shown.toSorted().join() === emojis.toSorted().join()
+      return isRight ? [] : [`${jid.split('-')[0]} reacts with "${shown.join('')}", not "${emojis.join('')}"`]
+    })
   }
 
   /** Those that stand there now: a backup holds them. */
@@ -124,6 +149,7 @@ export class Texts {
       )
   /** What a backup held stands there again. */
   takeBack(device: TestDevice, shown: readonly Text[]): void {
+    for (const text of this.all) this.mayMissReactions(text, [device])
     for (const text of shown) {
       this.removedOn(device).delete(text.chat)
       if (!text.hiddenOn.delete(device)) continue
@@ -209,8 +235,12 @@ export class Texts {
     'reacts to': {
       often: 3,
       does: (device, choice) => {
-        const { message, jid } = this.pick(device, choice)
-        device.does(({ toggleReaction }) => toggleReaction(jid, message, choice.pick(['👍', '❤️'])))
+        const { text, message, jid } = this.pick(device, choice)
+        const emoji = choice.pick(['👍', '❤️'])
+        const me = device.person.jid
+        device.does(({ toggleReaction }) => toggleReaction(jid, message, emoji))
+        const reacted = this.family.shown(device, text.chat).find(({ id }) => id === message.id)!
+        text.reactions.set(me, { emojis: reactionsOf(reacted, me), openOn: new Set() })
       },
     },
     clears: {

@@ -41,27 +41,3 @@ export function repeatChanges(chat: string, targetIds: ReadonlySet<string>): voi
   const known = changesOf(chat).filter(({ targetId }) => targetIds.has(targetId))
   for (const change of known.toSorted((a, b) => a.ts - b.ts)) change.apply(change.ts)
 }
-
-/** Reactions to messages that aren't here yet, by chat and id, then by person. */
-const early = perAccount(() => new Map<string, Map<string, () => void>>())
-/** More than one burst after a break brings. */
-const KEPT_EARLY = 200
-
-const earlyKey = (chat: string, id: string) => `${bareJid(chat)} ${id}`
-
-/** What comes in one burst is decrypted side by side: a reaction may be ready before its message. */
-export function reactOnceThere(chat: string, targetId: string, who: string, react: () => void): void {
-  const key = earlyKey(chat, targetId)
-  early().set(key, (early().get(key) ?? new Map<string, () => void>()).set(who, react))
-  if (early().size > KEPT_EARLY) early().delete(early().keys().next().value!)
-}
-
-/** A new message is in its chat: what was said of it before it came counts now. */
-export function noteThere(chat: string, ids: readonly string[]): void {
-  repeatChanges(chat, new Set(ids))
-  for (const key of ids.map((id) => earlyKey(chat, id))) {
-    const reactions = early().get(key)
-    early().delete(key)
-    reactions?.forEach((react) => react())
-  }
-}

@@ -3,6 +3,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { showToast } from '@/core/notify/toast'
+import { serverNow } from '@/core/serverTime'
 import { isRoomJid } from '@/core/session/contactOf'
 import { rememberDeleted } from '@/core/session/deletedHere'
 import { isUnsent } from '@/core/session/messageMerge'
@@ -18,12 +19,12 @@ import { whileConnected } from '@/xmpp/client/whileConnected'
 import { ConnectionChanged, DeliveryRefused, NoReadersYet, ReaderAway } from '@/xmpp/outbox/outboxErrors'
 import type { MessageChange, OutboxItem } from '@/xmpp/outbox/outboxItems'
 import type { MarkWireAttempted } from '@/xmpp/outbox/textOutbox'
-import { control, encryption, type EncryptOptions, type Sealed } from '@/xmpp/ports'
+import { control, ControlNotSealed, encryption, type EncryptOptions, type Sealed } from '@/xmpp/ports'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { originIdChild } from '@/xmpp/sending/textStanza'
 import { everyRoomReader, roomReaders } from '@/xmpp/sending/roomReaders'
-import { demandKeys, seal, unlessLineBreaks } from '@/xmpp/sending/transmitText'
+import { demandKeys, lackOf, seal, unlessLineBreaks } from '@/xmpp/sending/transmitText'
 
 /** A queued deletion, edit or set of reactions. */
 export type QueuedChange = OutboxItem & { change: MessageChange }
@@ -53,14 +54,20 @@ function isOutOfReach(peer: string, { targetId }: Action): boolean {
   return own !== undefined && !own.encrypted && !isUnsent(own) && !isRoomJid(peer) && encryption.hasNoDevices(peer)
 }
 
+/** They say since when they count: they may leave after what another own device said later. */
 async function sealReactions(
   peer: string,
   type: 'chat' | 'groupchat',
-  { targetId, emojis }: Extract<MessageChange, { kind: 'reactions' }>,
+  { targetId, emojis, at = 0 }: Extract<MessageChange, { kind: 'reactions' }>,
+  ts: number,
 ): Promise<Sealed> {
+  const since = String(Math.min(at || ts, serverNow())) // without a line the clock may have been wrong
   const children = emojis.map((emoji) => xml('reaction', {}, emoji))
-  const reactions = xml('reactions', { xmlns: NS.REACTIONS, id: targetId }, ...children)
-  return { elements: await control.seal('reactions', peer, type, reactions), mayStillGo: () => true }
+  const reactions = xml('reactions', { xmlns: NS.REACTIONS, id: targetId, at: since }, ...children)
+  const elements = await control.seal('reactions', peer, type, reactions).catch((error: unknown) => {
+    throw error instanceof ControlNotSealed ? lackOf({ to: peer }, error.refusal) : error
+  })
+  return { elements, mayStillGo: () => true }
 }
 
 /**
@@ -89,7 +96,7 @@ export const transmitChange = (item: QueuedChange, markWireAttempted: MarkWireAt
     const type = isRoomJid(peer) ? 'groupchat' : 'chat'
     const reacts = change.kind === 'reactions'
     const sealed = await (reacts
-      ? sealReactions(peer, type, change)
+      ? sealReactions(peer, type, change, item.ts)
       : sealAction(peer, change, account, refusal).catch((error: unknown) => {
           if (error instanceof NoReadersYet && isOutOfReach(peer, change)) return undefined
           throw error
@@ -102,11 +109,11 @@ export const transmitChange = (item: QueuedChange, markWireAttempted: MarkWireAt
       { type, to: peer, id },
       change.kind === 'retract' && originIdChild(id),
       ...sealed.elements,
-      xml(reacts ? 'no-store' : 'store', { xmlns: NS.HINTS }),
+      xml('store', { xmlns: NS.HINTS }),
       change.kind === 'edit' && xml('active', { xmlns: NS.CHATSTATES }),
     )
     await sendConfirmed(client, stanza).catch((error: unknown) => {
-      // The server stores no reaction for somebody who is away, and returns it.
+      // A server that keeps no reaction for somebody who is away returns it.
       throw reacts && type === 'chat' && error instanceof DeliveryRefused ? new ReaderAway(error.message) : error
     })
     log.info('msg', 'change sent', { kind: change.kind, peer, targetId: change.targetId })

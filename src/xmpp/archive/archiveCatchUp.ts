@@ -13,10 +13,9 @@ import { messageIds } from '@/core/session/messageIndex'
 import { setArchiveCatchUpActive } from '@/core/session/archiveCatchUpActive'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
-import { noteThere } from '@/xmpp/actions/recentChanges'
+import { noteThere, takeReactions } from '@/xmpp/actions/takeReactions'
 import {
   applyArchivedAction,
-  archivePeerOf,
   type ArchivedAction,
   asArchived,
   readElsewhere,
@@ -33,6 +32,7 @@ import {
   captureArchiveQuery,
   queryArchive,
 } from '@/xmpp/archive/archiveQuery'
+import { openReactions } from '@/xmpp/archive/archivedReactions'
 import { closeDirectGaps, noteFilledTo } from '@/xmpp/archive/historyGaps'
 import { type LostTexts, watchLostTexts } from '@/xmpp/archive/lostTexts'
 import { isLastPage, readAhead } from '@/xmpp/archive/readAhead'
@@ -52,7 +52,7 @@ import { readIfViewed } from '@/xmpp/notify/notificationPolicy'
 import { callsWhileAway, control, encryption, LONGEST_CALL_MS, messageTakers } from '@/xmpp/ports'
 import { hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
 import { senderDeviceOf } from '@/xmpp/receiving/envelope'
-import { isCallInvitation, isCallOutcome } from '@/xmpp/receiving/messageElement'
+import { chatOf, isCallInvitation, isCallOutcome } from '@/xmpp/receiving/messageElement'
 import type { Reading } from '@/xmpp/receiving/parsedMessage'
 import { takenBy } from '@/xmpp/session/takenBy'
 
@@ -144,7 +144,7 @@ function storeTexts({ account, places, result }: Run, page: readonly ReadItem[])
   const byChat = new Map<string, { read: ReadItem; message: ChatMessage }[]>()
   for (const read of page) {
     const { item, reading } = read
-    const chat = archivePeerOf(item.msg, account)
+    const chat = chatOf(item.msg, account)
     if ((reading.kind !== 'text' && reading.kind !== 'known') || !chat) continue
     const { mine, omemoError } = reading.msg
     const message = asArchived(reading.msg, item.archiveId, mine && !omemoError ? 'delivered' : undefined)
@@ -182,7 +182,7 @@ function noteWaiting(progress: Progress, message: ArchiveItem['msg']): void {
 
 /** An edit or a retraction is answered, and waits for the end of its page. `text`: what the entry became in its chat. */
 function takeItem({ account, progress }: Run, { item, reading }: ReadItem, text?: ChatMessage) {
-  const peer = archivePeerOf(item.msg, account)
+  const peer = chatOf(item.msg, account)
   const isClosed = text?.omemoError && hasKeyForThisDevice(item.msg) && !hasReadableCopy(peer, text)
   if (isClosed && waitsForDecision(text)) noteWaiting(progress, item.msg)
   else if (isClosed || reading.kind === 'blocked') progress.stopped = true
@@ -190,8 +190,10 @@ function takeItem({ account, progress }: Run, { item, reading }: ReadItem, text?
   return reading.kind === 'action' ? { peer, parsed: reading } : undefined
 }
 
-const openTogether = (items: readonly ArchiveItem[]): Promise<void> =>
-  encryption.openTogether(items.filter(({ msg }) => msg.attrs.type !== 'groupchat'))
+/** Groups have archives of their own. */
+const ofPeople = (items: readonly ArchiveItem[]) => items.filter(({ msg }) => msg.attrs.type !== 'groupchat')
+
+const openTogether = (items: readonly ArchiveItem[]): Promise<void> => encryption.openTogether(ofPeople(items))
 
 /** A device that was refused rings nowhere, and so calls nobody in vain. */
 function invitesUs({ msg, ts = 0 }: ArchiveItem, account: string): boolean {
@@ -228,10 +230,11 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   await openTogether(items)
   owner.check()
   const page: ReadItem[] = []
-  for (const item of items)
-    page.push(await readItem(run, timedBy(run.clock, archivePeerOf(item.msg, account), item), defer))
+  for (const item of items) page.push(await readItem(run, timedBy(run.clock, chatOf(item.msg, account), item), defer))
   for (const item of items) if (isCallOutcome(item.msg, account)) await takeCallOutcome(item)
+  const { reactions, awaited } = await openReactions(ofPeople(items), account)
   owner.check()
+  for (const message of awaited) noteWaiting(progress, message)
   const ringing = callsThatMayRing(items, account)
   const { activeJid } = useSession.getState()
   if (activeJid) readIfViewed(activeJid)
@@ -250,6 +253,7 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
       }
     }
     for (const action of actions) applyArchivedAction(action)
+    takeReactions(reactions)
   })
   for (const replacement of queue) {
     const reading = await replacement()

@@ -25,12 +25,6 @@ export interface ArchivedAction {
 
 const MAX_DEFERRED_REPLACEMENTS = 128
 
-/** The chat that an archived message belongs to. Notes to oneself name no recipient: the server leaves it out. */
-export function archivePeerOf(message: Element, me: string): string {
-  const from = bareJid(message.attrs.from)
-  return message.attrs.type !== 'groupchat' && from === me ? bareJid(message.attrs.to ?? me) : from
-}
-
 /** Removes the placeholder of a message that couldn't be decrypted before. */
 function removeUnreadableCopy(peer: string, action: ChatMessage): void {
   const copy = findSameIdentity(messagesWith(peer), action)

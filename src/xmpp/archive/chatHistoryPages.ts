@@ -17,10 +17,10 @@ import { asItself, assignedId, isSameMessage } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { applyModeration, moderatedMessageId } from '@/xmpp/actions/applyAction'
-import { noteThere, repeatChanges } from '@/xmpp/actions/recentChanges'
+import { repeatChanges } from '@/xmpp/actions/recentChanges'
+import { noteThere, type Reaction, takeReactions } from '@/xmpp/actions/takeReactions'
 import {
   applyArchivedAction,
-  archivePeerOf,
   type ArchivedAction,
   asArchived,
   atEntry,
@@ -31,6 +31,7 @@ import {
   takePeersReceipt,
   timedBy,
 } from '@/xmpp/archive/archivedMessages'
+import { openReactions } from '@/xmpp/archive/archivedReactions'
 import { type ArchiveItem, type ArchiveOwner, captureArchiveQuery, queryArchive } from '@/xmpp/archive/archiveQuery'
 import { notePageAbove } from '@/xmpp/archive/historyGaps'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
@@ -40,6 +41,7 @@ import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { ownMessageReceiptState } from '@/xmpp/markers/receiptsAndMarkers'
 import { readIfViewed } from '@/xmpp/notify/notificationPolicy'
 import { encryption, signalMode } from '@/xmpp/ports'
+import { chatOf } from '@/xmpp/receiving/messageElement'
 
 const PAGE_SIZE = 40
 
@@ -103,6 +105,7 @@ export const awaitedPages = perAccount(() => new Set<Stretch>())
 interface PageContent {
   messages: ChatMessage[]
   actions: ArchivedAction[]
+  reactions: readonly Reaction[]
   moderated: string[]
   /** What is no message to show: receipts and read marks among it. */
   others: Element[]
@@ -143,6 +146,7 @@ async function parsePage(
   const page: PageContent = {
     messages: [],
     actions: [],
+    reactions: [],
     moderated: [],
     others: [],
     replacements: queue,
@@ -157,7 +161,7 @@ async function parsePage(
     const { msg, ts, archiveId } = item
     owner.check()
     if (access === 'signal-only' && !isSignalChatMessage(msg)) continue
-    if (archivePeerOf(msg, account) !== chat || (!group && msg.attrs.type === 'groupchat')) {
+    if (chatOf(msg, account) !== chat || (!group && msg.attrs.type === 'groupchat')) {
       log.warn('mam', 'archive result belongs to another conversation')
       continue
     }
@@ -194,6 +198,12 @@ async function parsePage(
       page.awaitsDecision ||= reading.msg.omemoTrustHelp === true
     }
     if (!group) page.others.push(msg)
+  }
+  if (access === 'all') {
+    const { reactions, awaited } = await openReactions(items, account)
+    owner.check()
+    page.reactions = reactions.filter((reaction) => reaction.chat === chat)
+    page.awaitsDecision ||= awaited.length > 0
   }
   page.messages = page.messages.flatMap((message) => {
     if (!closed.has(message)) return [message]
@@ -234,6 +244,7 @@ async function storePage(
   inOneChange(() => {
     useSession.getState().prependMessages(chat, messages)
     for (const action of page.actions) applyArchivedAction(action)
+    takeReactions(page.reactions)
     for (const id of page.moderated) applyModeration(chat, id)
     repeatChanges(chat, touchedBy(page))
     for (const message of added) noteThere(chat, messageIds(message))
@@ -355,18 +366,25 @@ export async function ensureChatHistoryLoaded(chat: string): Promise<void> {
   await fetchMamHistory(chat).catch(() => {}) // logged there; scrolling up tries again
 }
 
-/** Reads the page before the oldest loaded one; answers whether more may follow. */
+/** So many texts fill most of a view. A page may hold fewer, or none: receipts and reactions lie between them. */
+const VIEW_TEXTS = 10
+/** A photo with hundreds of hearts: whoever scrolls on reads on. */
+const PAGES_AT_ONCE = 5
+
+/** Reads the texts before the oldest loaded one; answers whether more may follow. */
 export async function loadOlderChatHistory(chat: string): Promise<boolean> {
-  const contact = contactOf(chat)
-  if (contact?.mamComplete || isHistoryQueryCurrent(chat)) return false
-  try {
-    const page = await fetchMamHistory(chat, {
-      beforeId: contact?.mamFirstId,
-      beforePlace: contact?.mamFirstPlace,
-    })
-    // A page may hold nothing but receipts; older messages may follow.
-    return !page.complete && contactOf(chat)?.mamFirstId !== contact?.mamFirstId
-  } catch {
-    return false
+  if (isHistoryQueryCurrent(chat)) return false
+  let texts = 0
+  for (let pages = 0; ; pages++) {
+    const { mamComplete, mamFirstId: beforeId, mamFirstPlace: beforePlace } = contactOf(chat) ?? {}
+    if (mamComplete) return false
+    if (texts >= VIEW_TEXTS || pages === PAGES_AT_ONCE) return true
+    try {
+      const page = await fetchMamHistory(chat, { beforeId, beforePlace })
+      texts += page.messages.length
+      if (page.complete || contactOf(chat)?.mamFirstId === beforeId) return false
+    } catch {
+      return texts > 0
+    }
   }
 }

@@ -1,9 +1,9 @@
 import { bareJid } from '@/core/jid'
 import { notePutOff } from '@/core/places/messagePlaces'
 import { serverNow } from '@/core/serverTime'
-import { archivePeerOf } from '@/xmpp/archive/archivedMessages'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { chatOf } from '@/xmpp/receiving/messageElement'
 import { unwrapCarbon } from '@/xmpp/session/carbons'
 
 const LIVE_BUFFER_MAX_STANZAS = 256
@@ -21,7 +21,7 @@ export const liveStanzaBufferOf = (client: XmppClient): Promise<boolean> | undef
 function noteWaiting(stanza: Element, arrivedAt: number): () => void {
   if (stanza.attrs.type === 'groupchat') return () => {}
   const me = getLocalJid()
-  return notePutOff(archivePeerOf(unwrapCarbon(stanza, me)?.message ?? stanza, bareJid(me)), arrivedAt)
+  return notePutOff(chatOf(unwrapCarbon(stanza, me)?.message ?? stanza, bareJid(me)), arrivedAt)
 }
 
 /** Holds encrypted messages back until the keys are loaded. */

@@ -52,6 +52,7 @@ const OPTIONAL: Record<Exclude<keyof ChatMessage, keyof typeof NEEDED>, Check> =
   stanzaIds: isListOf((value) => isRecord(value) && isText(value.by) && isText(value.id)),
   originId: isText,
   reactions: (value) => isRecord(value) && Object.values(value).every(isListOf(isText)),
+  reactedAt: (value) => isRecord(value) && Object.values(value).every(isNumber),
   readBy: isListOf(isText),
   edited: isTrue,
   editedAt: isNumber,

@@ -64,19 +64,19 @@ const reached = ({ to }: OutboxItem): Partial<ChatMessage> => ({
 /** Told the chat, and the text that now waits for the user's word about the devices there. */
 export const readerCame = signal<[chat: string, messageId: string]>()
 
-/** The reactions that the message shows as the user's own. */
-function showReactions(to: string, targetId: string, emojis: readonly string[]): void {
-  const { jid, setMessageReactions } = useSession.getState()
-  const target = findStoredMessage(to, targetId)
-  if (jid && target) setMessageReactions(to, target, jid, emojis)
+/** The reactions that the message shows as the user's own, unless another device has changed them since. */
+function showReactions(to: string, targetId: string, emojis: readonly string[], at: number): void {
+  const { jid, takeReactions } = useSession.getState()
+  const message = findStoredMessage(to, targetId)
+  if (jid && message) takeReactions(to, [{ message, who: jid, emojis, at }])
 }
 
 /** A refused deletion or edit stays for the user, who decides at its message; a reaction is quickly made again. */
-function onChangeFailed({ id, to, change, error = '' }: QueuedChange): void {
+function onChangeFailed({ id, to, change, ts, error = '' }: QueuedChange): void {
   log.warn('msg', 'change failed', { id, kind: change.kind, error })
   if (change.kind !== 'reactions') return
   activeTextOutbox()?.drop(id)
-  showReactions(to, change.targetId, change.before)
+  showReactions(to, change.targetId, change.before, (change.at ?? ts) + 1)
   showToast(`Реакция не отправлена: ${userErrorText(error)}`)
 }
 
@@ -98,8 +98,8 @@ function create(): TextOutbox {
       const account = session().jid
       if (!account) return
       if (isQueuedChange(item)) {
-        const { change, to } = item
-        if (change.kind === 'reactions') showReactions(to, change.targetId, change.emojis)
+        const { change, to, ts } = item
+        if (change.kind === 'reactions') showReactions(to, change.targetId, change.emojis, change.at ?? ts)
         return
       }
       const own = findOwnMessage(item.id)

@@ -30,8 +30,8 @@ export const AT_ONCE = { is: 'due', at: 0 } as const
 export type MessageChange =
   | { kind: 'retract'; targetId: string }
   | { kind: 'edit'; targetId: string; body: string }
-  /** All that the user reacts with; `before`: what the others see until then. */
-  | { kind: 'reactions'; targetId: string; emojis: readonly string[]; before: readonly string[] }
+  /** All that the user reacts with since `at`, which earlier versions don't tell; `before`: what others see until then. */
+  | { kind: 'reactions'; targetId: string; emojis: readonly string[]; before: readonly string[]; at?: number }
 
 /** One queued message. */
 export interface OutboxItem {

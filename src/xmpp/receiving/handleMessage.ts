@@ -16,7 +16,7 @@ import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { applyAction, applyModeration, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
-import { noteThere, reactOnceThere } from '@/xmpp/actions/recentChanges'
+import { noteThere, reactionIn, takeReactions } from '@/xmpp/actions/takeReactions'
 import { isNewInReplay, noteRoomMessageKept } from '@/xmpp/archive/roomCatchUp'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -24,7 +24,7 @@ import { applyPendingMdsOf } from '@/xmpp/markers/displayedSync'
 import { handleReceiptOrMarker, markChatDisplayed, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
 import { isViewing, onIncomingMessage, readIfViewed } from '@/xmpp/notify/notificationPolicy'
 import { FROM_REFUSED } from '@/xmpp/notify/notificationTexts'
-import { control, encryption, recovery } from '@/xmpp/ports'
+import { encryption, recovery } from '@/xmpp/ports'
 import { type Arrival, arrivalOf } from '@/xmpp/receiving/arrival'
 import { extractChatState } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
@@ -32,7 +32,7 @@ import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 import { takeRemovalNews } from '@/xmpp/rooms/bannedPeople'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 import { ensureContact } from '@/xmpp/roster/roster'
-import { hasReactions, parseReactions } from '@/xmpp/sending/reactions'
+import { hasReactions } from '@/xmpp/sending/reactions'
 import { hasCarbon, unwrapCarbon } from '@/xmpp/session/carbons'
 
 /** A room message that is older, or known already, belongs to the history that the room replays after a join. */
@@ -41,26 +41,6 @@ const COMPOSING_MS = 10_000
 const PAUSED_MS = 30_000
 
 const session = () => useSession.getState()
-
-function applyReactions(message: Element, me: string, carbonSent: boolean): void {
-  const reactions = control.isAuthenticated(message) ? parseReactions(message) : null
-  if (!reactions) return
-  const { from = '', to, type } = message.attrs
-  const group = type === 'groupchat'
-  const sender = reactions.from
-  const chat = group ? sender : carbonSent || sender === me ? bareJid(to) : sender
-  const nick = from.slice(from.indexOf('/') + 1)
-  const who = group ? session().resolveMucOccupantJid(sender, nick) : sender
-  if (!who) return
-  const { toMessageId: id, emojis } = reactions
-  const react = () => {
-    const target = findStoredMessage(chat, id)
-    if (target) session().setMessageReactions(chat, target, who, emojis)
-    log.info('msg', 'reaction recv', { chat, id, there: Boolean(target) })
-  }
-  if (findStoredMessage(chat, id)) react()
-  else reactOnceThere(chat, id, who, react)
-}
 
 function applyChatState(message: Element, sender: string, me: string): boolean {
   const state = extractChatState(message)
@@ -142,7 +122,8 @@ function handleOtherTraffic(message: Element, me: string, carbonSent: boolean, s
     return true
   }
   if (!hasReactions(message)) return false
-  applyReactions(message, me, carbonSent)
+  const reaction = reactionIn(message, me)
+  if (reaction) takeReactions([reaction])
   return true
 }
 

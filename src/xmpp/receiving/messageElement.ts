@@ -43,15 +43,25 @@ export function stanzaIdsOf(message: Element): StanzaId[] {
     .flatMap(({ attrs: { by, id } }) => (by && by === archive && id ? [{ by, id }] : []))
 }
 
+/** The chat that a message belongs to. Notes to oneself may name no recipient: the archive leaves it out. */
+export function chatOf({ attrs: { from, to, type } }: Element, me: string): string {
+  const sender = bareJid(from)
+  return type !== 'groupchat' && sender === me ? bareJid(to ?? me) : sender
+}
+
 /** The id of the message on every device. If the sender gave none, it is the archive's. */
 export const messageStableId = (message: Element, archived?: StanzaId): string =>
   originId(message) ?? (message.attrs.id || (archived ?? stanzaIdsOf(message)[0])?.id || makeId('m'))
 
-const isOfCall = (message: Element): boolean => message.getChild('control', CONTROL_NS)?.attrs.kind === 'call'
+/** Whether its sender wants it to be in the archive. */
+export const isStored = (message: Element): boolean => message.getChild('store', NS.HINTS) !== undefined
+
+const controlKind = (message: Element) => message.getChild('control', CONTROL_NS)?.attrs.kind
+const isOfCall = (message: Element): boolean => controlKind(message) === 'call'
+export const isReaction = (message: Element): boolean => controlKind(message) === 'reactions'
 
 /** Of what people tell each other during a call only the invitation asks to be stored. */
-export const isCallInvitation = (message: Element): boolean =>
-  isOfCall(message) && message.getChild('store', NS.HINTS) !== undefined
+export const isCallInvitation = (message: Element): boolean => isOfCall(message) && isStored(message)
 
 /**
  * Tells all devices of the account that one has dealt with a call. That one says so, and the caller, under the call's id.

@@ -47,6 +47,12 @@ export function noteArchivedAuthor(message: Element, room: string): void {
     keepAuthor(message, message.getChildren('x', NS.MUC_USER).at(-1)?.getChild('item')?.attrs.jid, true)
 }
 
+/** For what a message says once it is opened. */
+export function copyAuthor(message: Element, opened: Element): void {
+  const author = authors.get(message)
+  if (author) authors.set(opened, author)
+}
+
 /**
  * The bare JID of a group message's author; undefined until the room has told it. Only the room may: the first keys
  * seen for an address are trusted. It is remembered, since the author may leave while his message is being decrypted.

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { reactionsOf } from '@/core/session/reactions'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
@@ -15,7 +16,7 @@ const me = 'anna@kavinta.test'
 const peer = 'boris@kavinta.test'
 const room = 'club@groups.kavinta.test'
 const message: ChatMessage = { id: 'm1', from: peer, to: me, body: 'Привет', ts: 1, mine: false }
-const mine = () => useSession.getState().getMyReactions(peer, message)
+const mine = (chat = peer) => reactionsOf(messagesWith(chat)[0]!, me)
 
 async function react(chat: string, to: ChatMessage, emoji: string): Promise<void> {
   toggleReaction(chat, to, emoji)
@@ -60,7 +61,7 @@ test('sends the whole own set sealed; an empty one takes everything back', async
   const reaction = (emoji: string) => `<reaction>${emoji}</reaction>`
   expect(texts).toEqual([reaction('🔥'), reaction('🔥') + reaction('👍'), reaction('👍'), ''])
   expect(sent[0]!.getChild('sealed')!.attrs).toEqual({ kind: 'reactions', to: peer, type: 'chat' })
-  expect(sent.every((message) => message.getChild('no-store', NS.HINTS))).toBe(true)
+  expect(sent.every((message) => message.getChild('store', NS.HINTS))).toBe(true)
 })
 
 test('where a group has two texts under one id, a reaction names the one that is meant by the room’s own', async () => {
@@ -130,9 +131,9 @@ test('where a group takes no reaction it disappears again', async () => {
   useSession.getState().prependMessages(room, [said])
   answer = returned('forbidden')
   toggleReaction(room, said, '👍')
-  expect(useSession.getState().getMyReactions(room, said)).toEqual(['👍'])
+  expect(mine(room)).toEqual(['👍'])
   await getTextOutbox().flush()
-  expect([useSession.getState().getMyReactions(room, said), getTextOutbox().items()]).toEqual([[], []])
+  expect([mine(room), getTextOutbox().items()]).toEqual([[], []])
 })
 
 test('reads each emoji once, and nothing without a target', () => {

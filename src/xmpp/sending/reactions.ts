@@ -3,9 +3,12 @@
 import { MAX_REACTION_LENGTH, MAX_REACTIONS, withoutMarkPiles } from '@/core/incomingBounds'
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
+import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { findSameIdentity } from '@/core/session/messageIndex'
+import { reactionsOf, timeOfWord } from '@/core/session/reactions'
 import { useSession } from '@/core/session/sessionStore'
-import { idForOthers, timeOfNew } from '@/core/session/storedMessages'
+import { idForOthers, messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { requireOutbox } from '@/xmpp/outbox/textOutbox'
 
@@ -15,17 +18,19 @@ export interface ParsedReactions {
   /** Bare JID of the sender, or of the room. */
   from: string
   emojis: string[]
+  /** When he said so; earlier versions don't tell. */
+  at?: number
 }
 
 /** Some programs leave the namespace out. */
-const reactionsOf = (message: Element): Element | undefined =>
+const elementOf = (message: Element): Element | undefined =>
   message.getChild('reactions', NS.REACTIONS) ??
   message.getChildren('reactions').find(({ attrs }) => attrs.xmlns === undefined)
 
-export const hasReactions = (message: Element): boolean => Boolean(reactionsOf(message))
+export const hasReactions = (message: Element): boolean => Boolean(elementOf(message))
 
 export function parseReactions(message: Element): ParsedReactions | null {
-  const reactions = reactionsOf(message)
+  const reactions = elementOf(message)
   const from = bareJid(message.attrs.from)
   if (!reactions?.attrs.id || !from) return null
   const emojis = reactions
@@ -33,7 +38,8 @@ export function parseReactions(message: Element): ParsedReactions | null {
     .map((reaction) => reaction.text().trim())
     .filter((emoji) => emoji && emoji.length <= MAX_REACTION_LENGTH)
     .map(withoutMarkPiles)
-  return { toMessageId: reactions.attrs.id, from, emojis: [...new Set(emojis)].slice(0, MAX_REACTIONS) }
+  const { id, at } = reactions.attrs
+  return { toMessageId: id, from, emojis: [...new Set(emojis)].slice(0, MAX_REACTIONS), at: Number(at) || undefined }
 }
 
 const toggled = (emojis: readonly string[], emoji: string): string[] =>
@@ -42,10 +48,11 @@ const toggled = (emojis: readonly string[], emoji: string): string[] =>
 /** Adds or takes back one reaction. It shows at once, and the others see it with this connection or a later one. */
 export function toggleReaction(chatJid: string, message: ChatMessage, emoji: string): void {
   const outbox = requireOutbox()
-  const { getMyReactions, setMessageReactions } = useSession.getState()
   const chat = bareJid(chatJid)
-  const before = getMyReactions(chat, message)
+  const [me, known] = [outbox.account()!, findSameIdentity(messagesWith(chat), message) ?? message]
+  const before = reactionsOf(known, me)
   const emojis = toggled(before, emoji)
-  setMessageReactions(chat, message, outbox.account()!, emojis)
-  outbox.change(chat, { kind: 'reactions', targetId: idForOthers(chat, message), emojis, before }, timeOfNew(chat))
+  const at = timeOfWord(known, me, serverNow())
+  useSession.getState().takeReactions(chat, [{ message, who: me, emojis, at }])
+  outbox.change(chat, { kind: 'reactions', targetId: idForOthers(chat, message), emojis, before, at }, timeOfNew(chat))
 }

@@ -64,17 +64,22 @@ function encryptOptions(item: OutboxItem, account: string, group: boolean, queue
 const lacksReaders = ({ to }: Pick<OutboxItem, 'to'>, { reason }: EncryptRefusal): boolean =>
   reason === 'no_devices' || (reason === 'no_trusted' && isRoomJid(to))
 
+/** What a queued message must wait for that encryption refused. */
+export function lackOf(item: Pick<OutboxItem, 'to'>, refusal: EncryptRefusal): Error {
+  if (refusal.mustConfirm) return new TextOmemoTrustRequired('Подтвердите устройства собеседника для отправки.')
+  const why = refusal.message || '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.'
+  if (refusal.reason === 'no_answer') return new NoAnswerAboutKeys(why)
+  if (lacksReaders(item, refusal)) return new NoReadersYet(why)
+  if (encryption.areKeysUnsaved()) return new KeysNotSaved()
+  // Somebody in the group can't be reached now, which isn't the message's fault.
+  return isRoomJid(item.to) && refusal.reason === 'no_session' ? new NoReadersYet(why) : new TextOmemoUnavailable(why)
+}
+
 /** Encrypts what a queued message says. Fails with what it must wait for. */
 export async function seal(item: Pick<OutboxItem, 'to' | 'body'>, options: EncryptOptions): Promise<Sealed> {
   const answer = await encryption.encryptMessage(bareJid(item.to), item.body, options)
   if (answer.ok) return answer
-  if (answer.mustConfirm) throw new TextOmemoTrustRequired('Подтвердите устройства собеседника для отправки.')
-  const why = answer.message || '🔒 Не удалось зашифровать. Сообщение не отправлено открытым текстом.'
-  if (answer.reason === 'no_answer') throw new NoAnswerAboutKeys(why)
-  if (lacksReaders(item, answer)) throw new NoReadersYet(why)
-  if (encryption.areKeysUnsaved()) throw new KeysNotSaved()
-  // Somebody in the group can't be reached now, which isn't the message's fault.
-  throw isRoomJid(item.to) && answer.reason === 'no_session' ? new NoReadersYet(why) : new TextOmemoUnavailable(why)
+  throw lackOf(item, answer)
 }
 
 /** Tries to take the keys over: the other window may be closed by now. What it left goes first. */

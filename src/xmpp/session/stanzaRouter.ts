@@ -8,11 +8,14 @@ import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import { isSignalChatMessage, SIGNAL_LINK_ID_PATTERN, SIGNAL_LINK_NS } from '@/core/protocol/signalIds'
 import { useSession } from '@/core/session/sessionStore'
 import { collectMamResult } from '@/xmpp/archive/archiveQuery'
+import { noteClosedInRoom, noteRoomReplay } from '@/xmpp/archive/roomCatchUp'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { describeStanzaForLog } from '@/xmpp/client/stanzaSummary'
 import { callIqTakers, control, eventTakers, isPlainRoomInvite, link, messageTakers, notePushAck } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
+import { isReaction } from '@/xmpp/receiving/messageElement'
+import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
 import { handleSubscriptionPresence } from '@/xmpp/roster/subscriptions'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
@@ -134,11 +137,21 @@ async function handleLinkFrame(session: LiveSession, message: Element): Promise<
   }
 }
 
+/**
+ * A room repeats its last reactions to whoever joins, and the archive has them all: it is read where nobody here knows who
+ * wrote one. Answers when a repeated one was said.
+ */
+function noteRoomReaction(message: Element): number | undefined {
+  if (message.attrs.type !== 'groupchat') return undefined
+  if (!groupAuthorOf(message)) noteClosedInRoom(bareJid(message.attrs.from))
+  return noteRoomReplay(message)
+}
+
 /** Decrypts a control message and offers its content to the features. */
 export async function handleControlMessage(session: LiveSession, message: Element): Promise<void> {
   if (!isCurrentSession(session)) return
   try {
-    const opened = await control.open(message)
+    const opened = await control.open(message, isReaction(message) ? noteRoomReaction(message) : undefined)
     if (opened) noteArrival(opened, arrivedAt(message))
     if (!opened || isStaleEvent(session, 'encrypted-control') || takenBy(messageTakers, opened)) return
     if (hasReactions(opened)) await handleChatMessageSafely(opened)

@@ -1,0 +1,56 @@
+import type { ChatMessage } from '@/core/session/chatMessage'
+
+/*
+ * Each person has one word on a message: everything that he reacts with. It comes live, from archives, from his other
+ * devices and with stored copies, in any order. The one that he said last counts (`reactedAt`), also when it took
+ * everything back.
+ */
+
+/** All that one person reacts with on a message, and since when. */
+export interface ReactionWord {
+  /** Bare JID. */
+  who: string
+  emojis: readonly string[]
+  at: number
+}
+
+type Reacted = Pick<ChatMessage, 'reactions' | 'reactedAt'>
+
+export const reactionsOf = ({ reactions = {} }: Reacted, who: string): string[] =>
+  Object.entries(reactions).flatMap(([emoji, people]) => (people.includes(who) ? [emoji] : []))
+
+/** Earlier versions don't tell when. */
+const saidAt = ({ reactedAt = {} }: Reacted, who: string): number =>
+  Object.hasOwn(reactedAt, who) ? reactedAt[who]! : 0
+
+/** When a word that is said now must be dated so that it counts. */
+export const timeOfWord = (message: ChatMessage, who: string, now: number): number =>
+  Math.max(now, saidAt(message, who) + 1)
+
+/** The message with that word, or as it is where the person has said something since. */
+export function withReactions<T extends ChatMessage>(message: T, { who, emojis, at }: ReactionWord): T {
+  const [before, wanted] = [reactionsOf(message, who), [...new Set(emojis)].filter(Boolean)]
+  const last = saidAt(message, who)
+  // Two devices of one person at the same moment: everybody takes the same of them.
+  const isOld = at === last ? before.join() >= wanted.join() : at < last
+  if (message.retracted || isOld) return message
+  const others = Object.entries(message.reactions ?? {})
+    .map(([emoji, people]) => [emoji, people.filter((jid) => jid !== who)] as const)
+    .filter(([, people]) => people.length > 0)
+  const people = new Map(others)
+  for (const emoji of wanted) people.set(emoji, [...(people.get(emoji) ?? []), who])
+  return {
+    ...message,
+    reactions: people.size > 0 ? Object.fromEntries(people) : undefined,
+    reactedAt: { ...message.reactedAt, [who]: at },
+  }
+}
+
+/** The message with what people said last on another copy of it. */
+export function withReactionsOf<T extends ChatMessage>(message: T, copy: Reacted): T {
+  const people = new Set([...Object.values(copy.reactions ?? {}).flat(), ...Object.keys(copy.reactedAt ?? {})])
+  return [...people].reduce(
+    (merged, who) => withReactions(merged, { who, emojis: reactionsOf(copy, who), at: saidAt(copy, who) }),
+    message,
+  )
+}
