@@ -57,9 +57,12 @@ function useSeek() {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const soughtAt = useRef(Number.NEGATIVE_INFINITY)
   useEffect(() => () => clearTimeout(timer.current), [])
-  const seek = (place: number) => {
+  const drag = (place: number) => {
     choose(place)
     clearTimeout(timer.current)
+  }
+  const seek = (place: number) => {
+    drag(place)
     timer.current = setTimeout(
       () => {
         soughtAt.current = performance.now()
@@ -69,12 +72,11 @@ function useSeek() {
       Math.max(0, soughtAt.current + SEEK_GAP_MS - performance.now()),
     )
   }
-  return { chosen, choose, seek, hold: () => clearTimeout(timer.current) }
+  return { chosen, drag, seek, stay: () => choose(undefined) }
 }
 
 function Place({ view: { duration, position, status, canControl } }: { view: PlayerView }) {
-  const { chosen, choose, seek, hold } = useSeek()
-  const [dragging, setDragging] = useState(false)
+  const { chosen, drag, seek, stay } = useSeek()
   const shown = chosen ?? position
   const onKeyDown = (event: KeyboardEvent) => {
     const step = KEY_STEPS.get(event.key)
@@ -94,19 +96,8 @@ function Place({ view: { duration, position, status, canControl } }: { view: Pla
           value={shown}
           disabled={!canControl}
           onKeyDown={onKeyDown}
-          onPointerDown={() => {
-            hold()
-            setDragging(true)
-          }}
-          onPointerUp={() => {
-            setDragging(false)
-            if (chosen !== undefined) seek(chosen)
-          }}
-          onPointerCancel={() => {
-            setDragging(false)
-            choose(undefined)
-          }}
-          onChange={(value) => (dragging ? choose(value) : seek(value))}
+          onChange={drag}
+          onSettle={(place) => (place === undefined ? stay() : seek(place))}
         />
       )}
       <p className="tresic-times">

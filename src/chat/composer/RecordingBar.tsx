@@ -1,24 +1,19 @@
+import { releaseAt } from '@/chat/composer/useRecordPress'
 import { cancelVoice, stopAndSendVoice, useVoice } from '@/chat/composer/voiceMessage'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { hapticMedium } from '@/core/mobile/haptics'
+import type { Way } from '@/core/mobile/useDrag'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { IconButton } from '@/look/controls/IconButton'
 import { RECORDING_BROKE } from '@/media/recorder/recorderFormats'
 
-/** From here on the hint tells what a little more would do. */
-const ARMED_PX = 35
 const MAX_SHIFT_PX = 70
-const NO_DRIFT = { x: 0, y: 0 }
-
-function hintFor(locked: boolean, { x, y }: { x: number; y: number }): string {
-  if (locked) return 'замок: руки свободны'
-  if (y <= -ARMED_PX) return '↑ отпустите – замок'
-  return x <= -ARMED_PX ? '← отпустите – отмена' : '← отмена · ↑ замок'
-}
+const NO_DRIFT: Way = { x: 0, y: 0 }
+const HINTS = { lock: '↑ отпустите – замок', cancel: '← отпустите – отмена', send: '← отмена · ↑ замок' }
 
 interface RecordingBarProps {
-  drift?: { x: number; y: number }
+  drift?: Way
   openChat?: string
 }
 
@@ -35,7 +30,9 @@ export function RecordingBar({ drift = NO_DRIFT, openChat }: RecordingBarProps) 
   if (!running) return null
   const { seconds, locked, broken } = running
   const time = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
-  const [arrow, ...words] = (broken ? '' : hintFor(locked, drift)).split(' ')
+  const release = releaseAt(drift)
+  const hint = locked ? 'замок: руки свободны' : HINTS[release]
+  const [arrow, ...words] = (broken ? '' : hint).split(' ')
   const shift = locked ? 0 : Math.max(-MAX_SHIFT_PX, Math.min(0, drift.x))
   return (
     <div className={`recording${broken ? ' recording-broken' : ''}`}>
@@ -45,7 +42,7 @@ export function RecordingBar({ drift = NO_DRIFT, openChat }: RecordingBarProps) 
       {recipient ? (
         <strong className="ui-cut">{recipient}</strong>
       ) : (
-        <div className={`recording-hint${shift <= -ARMED_PX ? ' recording-armed' : ''}`}>
+        <div className={`recording-hint${!locked && release === 'cancel' ? ' recording-armed' : ''}`}>
           <span>
             <span style={{ translate: `${shift}px` }}>{arrow}</span> {words.join(' ')}
           </span>

@@ -1,73 +1,61 @@
-import { type PointerEvent, useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { cancelVoice, lockVoice, runningVoice, stopAndSendVoice } from '@/chat/composer/voiceMessage'
 import { hapticLight, hapticMedium } from '@/core/mobile/haptics'
+import { useDrag, type Way } from '@/core/mobile/useDrag'
 
 const LONG_PRESS_MS = 300
-/** Up locks, left cancels. */
+/** Up locks, left cancels: at once from here on, */
 const SLIDE_PX = 70
+/** and from here on when the finger lets go. */
+const ARMED_PX = 35
 
-interface Press {
-  x: number
-  y: number
-  pointer: number
-  button: HTMLElement
+/** What letting go does there; the bar says so. */
+export function releaseAt({ x, y }: Way): 'lock' | 'cancel' | 'send' {
+  if (y <= -ARMED_PX) return 'lock'
+  return x <= -ARMED_PX ? 'cancel' : 'send'
 }
+
+const NO_DRIFT: Way = { x: 0, y: 0 }
+const releases = { lock: lockVoice, cancel: cancelVoice, send: () => void stopAndSendVoice() }
 
 /** Hold to speak: the gestures of the recording buttons. `onHold` begins what the button records. */
 export function useRecordPress(onHold: () => void) {
-  const press = useRef<Press>(undefined)
   const held = useRef(false)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const [drift, setDrift] = useState({ x: 0, y: 0 })
+  const [drift, setDrift] = useState(NO_DRIFT)
   useEffect(() => () => clearTimeout(timer.current), [])
 
-  function letGo(): void {
+  /** Once the finger is gone: a recording that it held. */
+  function leave(): boolean {
     clearTimeout(timer.current)
-    press.current = undefined
-    setDrift({ x: 0, y: 0 })
+    setDrift(NO_DRIFT)
+    return held.current && runningVoice()?.locked === false
   }
 
-  function beginRecordPress({
-    currentTarget,
-    pointerType,
-    button,
-    pointerId,
-    clientX,
-    clientY,
-  }: PointerEvent<HTMLElement>) {
-    if (pointerType === 'mouse' && button !== 0) return
-    held.current = false
-    letGo()
-    press.current = { x: clientX, y: clientY, pointer: pointerId, button: currentTarget }
-    currentTarget.setPointerCapture(pointerId)
-    timer.current = setTimeout(() => {
-      held.current = true
-      hapticMedium()
-      onHold()
-    }, LONG_PRESS_MS)
-  }
-
-  function moveRecordPress({ pointerId, clientX, clientY }: PointerEvent): void {
-    const started = press.current
-    const recording = runningVoice()
-    if (!started || started.pointer !== pointerId || !recording || recording.locked) return
-    const moved = { x: clientX - started.x, y: clientY - started.y }
-    if (moved.y <= -SLIDE_PX) {
+  const handlers = useDrag({
+    begin({ currentTarget, pointerId }) {
+      leave()
+      held.current = false
+      currentTarget.setPointerCapture(pointerId)
+      timer.current = setTimeout(() => {
+        held.current = true
+        hapticMedium()
+        onHold()
+      }, LONG_PRESS_MS)
+      return true
+    },
+    move(way) {
+      if (runningVoice()?.locked !== false) return
+      if (way.y > -SLIDE_PX && way.x > -SLIDE_PX) return setDrift(way)
+      setDrift(NO_DRIFT)
+      if (way.y > -SLIDE_PX) return cancelVoice()
       lockVoice()
       hapticLight()
-      if (started.button.hasPointerCapture(pointerId)) started.button.releasePointerCapture(pointerId)
-      letGo()
-    } else if (moved.x <= -SLIDE_PX) {
-      letGo()
-      cancelVoice()
-    } else setDrift(moved)
-  }
-
-  function endRecordPress(): void {
-    letGo()
-    const recording = runningVoice()
-    if (held.current && recording && !recording.locked) void stopAndSendVoice()
-  }
+    },
+    letGo: (way) => leave() && releases[releaseAt(way)](),
+    // Half a sentence mustn't leave, nor get lost.
+    putBack: () => leave() && lockVoice(),
+  })
 
   return {
     /** How far the finger slid from where it began. */
@@ -78,11 +66,6 @@ export function useRecordPress(onHold: () => void) {
       held.current = false
       return was
     },
-    handlers: {
-      onPointerDown: beginRecordPress,
-      onPointerMove: moveRecordPress,
-      onPointerUp: endRecordPress,
-      onPointerCancel: endRecordPress,
-    },
+    handlers,
   }
 }

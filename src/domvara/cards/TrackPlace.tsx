@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useState } from 'react'
 import { KaraokeLines } from '@/domvara/cards/KaraokeLines'
 import { currentCountdown, currentPosition } from '@/domvara/player/hostClock'
 import { seekTo } from '@/domvara/player/queueActions'
@@ -14,21 +14,13 @@ const STEP_MS = 500
 function PlaceSlider({ position, most, disabled }: { position: number; most: number; disabled: boolean }) {
   const { report } = useView()
   const [dragged, setDragged] = useState<number | null>(null)
-  const slider = useRef<HTMLInputElement>(null)
-  const seek = useEffectEvent((value: number) => {
+  const settle = (place: number | undefined) => {
     setDragged(null)
-    report(seekTo(value))
-  })
-  useEffect(() => {
-    const element = slider.current
-    const settle = () => element && seek(element.valueAsNumber) // comes on release, and at once for a key
-    element?.addEventListener('change', settle)
-    return () => element?.removeEventListener('change', settle)
-  }, [])
+    if (place !== undefined) report(seekTo(place))
+  }
   return (
     <>
       <Slider
-        ref={slider}
         label="Позиция трека"
         min={0}
         max={most}
@@ -36,6 +28,7 @@ function PlaceSlider({ position, most, disabled }: { position: number; most: num
         value={dragged ?? Math.min(position, most)}
         disabled={disabled}
         onChange={setDragged}
+        onSettle={settle}
       />
       <span className="household-times">
         {formatTrackTime(dragged ?? position)} / {formatTrackTime(most === 1 ? 0 : most)}

@@ -1,20 +1,79 @@
-import type { ComponentProps, CSSProperties } from 'react'
+import { type ComponentProps, type CSSProperties, useEffect, useEffectEvent, useRef } from 'react'
+import { stopsScrolling, useDrag, type Way } from '@/core/mobile/useDrag'
 
-type SliderProps = Omit<ComponentProps<'input'>, 'type' | 'value' | 'onChange' | 'aria-label' | 'min' | 'max'> & {
+type InputProps = Omit<ComponentProps<'input'>, 'ref' | 'type' | 'value' | 'onChange' | 'aria-label' | 'min' | 'max'>
+interface SliderProps extends InputProps {
   /** Names it for screen readers. */
   label: string
   min: number
   max: number
   value: number
+  /** With each movement, and with what was there before when the touch didn't count. */
   onChange: (value: number) => void
+  /** Where it was let go, or undefined where that changed nothing. A key chooses with each step. */
+  onSettle?: (value: number | undefined, by: 'press' | 'key') => void
 }
 
+/** Less is no movement yet, in pixels. */
+const SLIP_PX = 10
+
+interface Press {
+  before: number
+  /** A finger may only scroll past, until it moves along the slider or lets go. */
+  meant: boolean
+  /** It only stopped what was still scrolling. */
+  idle: boolean
+  chosen?: number
+}
+
+const slips = ({ x, y }: Way) => Math.hypot(x, y) > SLIP_PX
+
 /** Picks a number by eye: a place in a recording, a volume. */
-export function Slider({ label, min, max, value, onChange, className = '', ...rest }: SliderProps) {
+export function Slider({ label, min, max, value, onChange, onSettle, className = '', ...rest }: SliderProps) {
   const filled = max > min ? ((Math.min(max, Math.max(min, value)) - min) / (max - min)) * 100 : 0
+  const press = useRef<Press>(undefined)
+  const input = useRef<HTMLInputElement>(null)
+  const byKey = useRef<number>(undefined)
+  const drag = useDrag<Press>({
+    begin: ({ pointerType }) =>
+      (press.current = { before: value, meant: pointerType !== 'touch', idle: stopsScrolling() }),
+    move(way, held) {
+      if (slips(way) && Math.abs(way.x) > Math.abs(way.y)) held.meant = true
+    },
+    letGo(way, { meant, idle, chosen }) {
+      press.current = undefined
+      if (!meant && (idle || slips(way))) return
+      if (!meant && chosen !== undefined) onChange(chosen)
+      onSettle?.(chosen, 'press')
+    },
+    putBack({ before, meant, chosen }) {
+      press.current = undefined
+      if (!meant || chosen === undefined) return
+      onChange(before)
+      onSettle?.(undefined, 'press')
+    },
+  })
+
+  function choose(to: number): void {
+    if (press.current) press.current.chosen = to
+    else byKey.current = to
+    if (press.current?.meant !== false) onChange(to)
+  }
+  const settleByKey = useEffectEvent(() => {
+    if (byKey.current !== undefined) onSettle?.(byKey.current, 'key')
+    byKey.current = undefined
+  })
+  useEffect(() => {
+    const element = input.current // its own event: React's comes with each movement
+    element?.addEventListener('change', settleByKey)
+    return () => element?.removeEventListener('change', settleByKey)
+  }, [])
+
   return (
     <input
       {...rest}
+      {...drag}
+      ref={input}
       type="range"
       aria-label={label}
       className={`ui-slider ${className}`.trimEnd()}
@@ -22,7 +81,7 @@ export function Slider({ label, min, max, value, onChange, className = '', ...re
       min={min}
       max={max}
       value={value}
-      onChange={(event) => onChange(event.target.valueAsNumber)}
+      onChange={(event) => choose(event.target.valueAsNumber)}
     />
   )
 }

@@ -1,5 +1,6 @@
-import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
 import { isEditingField } from '@/core/mobile/keyboard'
+import { useDrag } from '@/core/mobile/useDrag'
 import { Icon, type IconName } from '../icons/Icon'
 import { Overlay } from '../overlay/Overlay'
 import { headerControls, isEnabled, menuKeyAction, moveTarget } from './keyboard'
@@ -136,16 +137,16 @@ function Sheet({ onClose, onKeyDown, children }: SheetProps) {
   // The press that opened the sheet ends on its veil or on an item, and must neither close it again nor choose.
   const armed = useRef(false)
   const pressed = useRef(false)
-  const start = useRef<number>(undefined)
   const [shift, setShift] = useState(0)
-
-  const settle = (event: PointerEvent) => {
-    if (start.current === undefined) return
-    const drag = event.clientY - start.current
-    start.current = undefined
-    if (event.type === 'pointerup' && drag > DRAG_TO_CLOSE) onClose()
-    else setShift(0)
-  }
+  const drag = useDrag({
+    begin({ currentTarget, pointerId }) {
+      currentTarget.setPointerCapture(pointerId)
+      return true
+    },
+    move: ({ y }) => setShift(Math.max(0, y)),
+    letGo: ({ y }) => (y > DRAG_TO_CLOSE ? onClose() : setShift(0)),
+    putBack: () => setShift(0),
+  })
 
   return (
     <div
@@ -167,18 +168,7 @@ function Sheet({ onClose, onKeyDown, children }: SheetProps) {
         style={{ translate: `0 ${shift}px` }}
         onKeyDown={onKeyDown}
       >
-        <div
-          className="ui-sheet-handle"
-          onPointerDown={(event) => {
-            start.current = event.clientY
-            event.currentTarget.setPointerCapture(event.pointerId)
-          }}
-          onPointerMove={(event) => {
-            if (start.current !== undefined) setShift(Math.max(0, event.clientY - start.current))
-          }}
-          onPointerUp={settle}
-          onPointerCancel={settle}
-        />
+        <div className="ui-sheet-handle" {...drag} />
         <div className="ui-sheet-content">{children}</div>
       </div>
     </div>

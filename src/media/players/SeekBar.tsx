@@ -51,24 +51,21 @@ export function SeekBar({ label, mediaRef }: SeekBarProps) {
   const { position, duration, seek } = useTimeline(mediaRef)
   /** Where the finger is, while the element is still on its way there. */
   const [dragged, setDragged] = useState<number>()
-  const drag = useRef<{ to?: number; timer?: ReturnType<typeof setTimeout> }>(undefined)
-  useEffect(() => () => clearTimeout(drag.current?.timer), [])
+  const wanted = useRef<{ to?: number; timer?: ReturnType<typeof setTimeout> }>({})
+  useEffect(() => () => clearTimeout(wanted.current.timer), [])
 
   function catchUp() {
-    if (!drag.current) return
-    const { to, timer } = drag.current
+    const { to, timer } = wanted.current
     clearTimeout(timer)
-    drag.current = {}
+    wanted.current = {}
     if (to !== undefined) seek(to)
   }
   function move(to: number) {
-    if (!drag.current) return seek(to) // a key
-    drag.current = { to, timer: drag.current.timer ?? setTimeout(catchUp, SEEK_INTERVAL_MS) }
+    wanted.current = { to, timer: wanted.current.timer ?? setTimeout(catchUp, SEEK_INTERVAL_MS) }
     setDragged(to)
   }
-  function release() {
+  function settle() {
     catchUp()
-    drag.current = undefined
     setDragged(undefined)
   }
 
@@ -84,10 +81,7 @@ export function SeekBar({ label, mediaRef }: SeekBarProps) {
         step={0.05}
         value={shown}
         onChange={move}
-        onPointerDown={({ button }) => button === 0 && (drag.current ??= {})}
-        onPointerUp={release}
-        onPointerCancel={release}
-        onBlur={release}
+        onSettle={settle}
       />
       <div className="playback-times">
         <span>{formatPlayerTime(shown)}</span>

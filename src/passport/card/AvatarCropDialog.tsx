@@ -1,5 +1,6 @@
-import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useState } from 'react'
 import { userErrorText } from '@/core/errorText'
+import { useDrag } from '@/core/mobile/useDrag'
 import {
   type AvatarCrop,
   cropSquare,
@@ -35,7 +36,6 @@ export function AvatarCropDialog({ file, busy, canSave, status, onSave, onClose 
   const [photo, setPhoto] = useState<LoadedPhoto>()
   const [failure, setFailure] = useState('')
   const [crop, setCrop] = useState(WHOLE)
-  const drag = useRef<{ pointer: number; x: number; y: number; frame: number; crop: AvatarCrop }>(undefined)
 
   useEffect(() => {
     const loading = new AbortController()
@@ -57,21 +57,15 @@ export function AvatarCropDialog({ file, busy, canSave, status, onSave, onClose 
   }, [file])
 
   const ready = photo !== undefined && !busy
-  const onPointerDown = (event: PointerEvent<HTMLDivElement>) => {
-    if (!ready || drag.current || event.button !== 0) return
-    const frame = event.currentTarget
-    frame.setPointerCapture(event.pointerId)
-    const { clientX: x, clientY: y, pointerId: pointer } = event
-    drag.current = { pointer, x, y, frame: frame.getBoundingClientRect().width, crop }
-  }
-  const onPointerMove = (event: PointerEvent) => {
-    const start = drag.current
-    if (!photo || start?.pointer !== event.pointerId) return
-    setCrop(dragCrop(start.crop, photo, start.frame, event.clientX - start.x, event.clientY - start.y))
-  }
-  const endDrag = () => {
-    drag.current = undefined
-  }
+  const drag = useDrag({
+    begin({ currentTarget, pointerId }) {
+      if (!ready) return undefined
+      currentTarget.setPointerCapture(pointerId)
+      return { photo, frame: currentTarget.getBoundingClientRect().width, crop }
+    },
+    move: ({ x, y }, start) => setCrop(dragCrop(start.crop, start.photo, start.frame, x, y)),
+    putBack: (start) => setCrop(start.crop),
+  })
   const onKeyDown = (event: KeyboardEvent) => {
     const next = ready ? stepCrop(crop, event.key, event.shiftKey) : undefined
     if (!next) return
@@ -99,11 +93,7 @@ export function AvatarCropDialog({ file, busy, canSave, status, onSave, onClose 
         role="application"
         aria-label="Кадр фото. Перемещайте фото мышью, пальцем или стрелками."
         tabIndex={ready ? 0 : -1}
-        onPointerDown={onPointerDown}
-        onPointerMove={onPointerMove}
-        onPointerUp={endDrag}
-        onPointerCancel={endDrag}
-        onLostPointerCapture={endDrag}
+        {...drag}
         onKeyDown={onKeyDown}
       >
         {photo ? (

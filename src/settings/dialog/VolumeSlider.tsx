@@ -25,7 +25,7 @@ export const VolumeSlider = ({ title, desc, value, max = 100, onChange, onReleas
         step={5}
         value={value}
         onChange={onChange}
-        onPointerUp={onRelease}
+        onSettle={(_chosen, by) => by === 'press' && onRelease?.()}
         onKeyUp={({ key }) => MOVING_KEY.test(key) && onRelease?.()}
       />
       <output>{value}%</output>
