@@ -15,7 +15,8 @@ function focusSoon(field: RefObject<HTMLElement | null>): () => void {
  */
 export function useFieldFocus(field: RefObject<HTMLElement | null>, atOnce: boolean, occupied: boolean): () => void {
   useEffect(() => holdLetters(field.current!), [field])
-  useEffect(() => (atOnce ? focusSoon(field) : undefined), [field, atOnce])
+  // On a phone one reads first: the keyboard would cover what is new.
+  useEffect(() => (atOnce && !isMobileShell() ? focusSoon(field) : undefined), [field, atOnce])
 
   const reply = replyDraftStore((draft) => draft.reply)
   // The store is asked again: the reply of the chat that was open before has just been cleared.

@@ -69,7 +69,8 @@ export function initKeyboardHandling(): void {
   window.visualViewport?.addEventListener('scroll', update)
   window.addEventListener('resize', update)
   document.addEventListener('focusin', update)
-  document.addEventListener('focusout', update)
+  // A press elsewhere takes the focus before it is a click: what it meant mustn't move away from under the finger.
+  document.addEventListener('focusout', () => setTimeout(update))
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible') updateViewport(true)
   })

@@ -1,0 +1,71 @@
+import { devices, type Page } from '@playwright/test'
+import { middleOf, swipe, tap, touch } from './support/fingers'
+import { expect, test } from './support/journey'
+import { message } from './support/messages'
+import { signInWithKeys } from './support/signIn'
+
+const phone = devices['Pixel 7']
+
+const press = (page: Page, name: string) => tap(page, page.getByRole('button', { name }).first())
+
+async function write(page: Page, text: string): Promise<void> {
+  await page.getByLabel('Сообщение').fill(text)
+  await press(page, 'Отправить')
+}
+
+test('a thumb that scrolls, slips or is taken away changes and sends nothing', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens(phone)
+  await signInWithKeys(page, anna)
+  await press(page, 'Избранное')
+  const field = page.getByLabel('Сообщение')
+  await expect(field).toBeVisible()
+  const frames = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))
+  await page.evaluate(frames)
+  await expect(field).not.toBeFocused() // its keyboard would cover what is new
+  await write(page, Array.from({ length: 40 }, (_, line) => `Строка ${line}`).join('\n'))
+  await expect(message(page, 'Строка 39')).toBeVisible()
+
+  const microphone = page.getByRole('button', { name: 'Голосовое', exact: true })
+  const hint = page.locator('.recording-hint')
+  const speak = async () => {
+    const place = await middleOf(microphone)
+    await touch(page, 'touchStart', place)
+    await expect(page.locator('.recording time')).toHaveText('0:02')
+    return place
+  }
+  const players = page.getByRole('button', { name: 'Слушать' })
+  await speak()
+  await touch(page, 'touchEnd')
+  await expect(players).toHaveCount(1)
+
+  const [x, y] = await speak()
+  for (const way of [15, 30, 45]) await touch(page, 'touchMove', [x - way, y])
+  await expect(hint).toHaveText('← отпустите – отмена')
+  await touch(page, 'touchEnd')
+  await expect(hint).toBeHidden()
+
+  await speak()
+  await touch(page, 'touchCancel')
+  await expect(hint).toContainText('руки свободны')
+  await press(page, 'Отменить')
+  await expect(hint).toBeHidden()
+
+  const slider = page.getByRole('log').getByRole('slider', { name: 'Позиция' })
+  await slider.evaluate((element) => {
+    const seen = new Set([element.ariaValueText])
+    Object.assign(window, { seen })
+    new MutationObserver(() => seen.add(element.ariaValueText)).observe(element, { attributes: true })
+  })
+  const seen = () => page.evaluate(() => [...(window as unknown as { seen: Set<string> }).seen])
+  const before = (await slider.boundingBox())!.y
+  await swipe(page, slider, [8, 200])
+  await expect.poll(async () => (await slider.boundingBox())!.y).toBeGreaterThan(before + 100)
+  expect(await seen()).toEqual(['0:00'])
+  await swipe(page, slider, [60, 10])
+  await expect(slider).not.toHaveValue('0')
+
+  await write(page, 'Всё')
+  await expect(message(page, 'Всё')).toBeVisible()
+  await expect(players).toHaveCount(1)
+})
