@@ -187,6 +187,31 @@ test('a chat opens at its first unread message, and goes on from there', async (
   await expect(list(page).getByText('ещё 30', { exact: true })).toBeInViewport()
 })
 
+test('whoever takes the phone out of the pocket reads on where he was', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const page = await anna.opens({ viewport: { width: 390, height: 844 } })
+  const there = await boris.connects()
+  await signIn(page, anna)
+  await write(there, anna.jid, ['До вечера'])
+  await page.getByRole('button', { name: boris.name }).click()
+  await expect(list(page).getByText('До вечера')).toBeInViewport()
+  const hide = (hidden: boolean) =>
+    page.evaluate((is) => {
+      Object.defineProperty(document, 'hidden', { configurable: true, value: is })
+      Object.defineProperty(document, 'visibilityState', { configurable: true, value: is ? 'hidden' : 'visible' })
+      document.hasFocus = () => !is
+      document.dispatchEvent(new Event('visibilitychange', { bubbles: true }))
+    }, hidden)
+  await hide(true)
+  const texts = Array.from({ length: 30 }, (_, n) => `Вечер ${n + 1}`)
+  await write(there, anna.jid, texts)
+  await expect(list(page).getByText('Вечер 30')).toBeVisible()
+  await hide(false)
+  await expect(page.locator('.msgs-unread + .msg')).toContainText('Вечер 1')
+  await expect(list(page).getByText('Непрочитанные')).toBeInViewport()
+  await expect(list(page).getByText('Вечер 1', { exact: true })).toBeInViewport()
+})
+
 test('a chat that is opened before the archive has told what came goes to where that begins', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
   const page = await boris.opens({ viewport: { width: 390, height: 844 } })

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { jumpToMessage } from '@/chat/messages/messageElements'
 import { useDrawnRows } from '@/chat/messages/useDrawnRows'
@@ -79,7 +79,8 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     return count
   })
   useLayoutEffect(() => noteShown(peer), [peer])
-  const missed = useMemo(() => missedTexts(peer, messages), [peer, messages])
+  const [visit, comeAgain] = useReducer((count: number) => count + 1, 0)
+  const missed = useMemo(() => ({ visit, ...missedTexts(peer, messages) }), [peer, messages, visit])
   const unreadKey = missed.texts[0] && messageIdentity(missed.texts[0])
   const [away, setAway] = useState(false)
   const [pages, setPages] = useState(0)
@@ -197,7 +198,20 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const isNews = grew && last !== missed.texts.at(-1)
     if (sticks.current || (isNews && (writtenNow(last) || sawEnd()))) toBottom()
   })
-  useLayoutEffect(() => settle(), [messages, first, end, searching, target])
+  useLayoutEffect(() => settle(), [messages, first, end, searching, target, visit])
+
+  /** The phone was in a pocket: whoever had read everything finds the first text that came meanwhile. */
+  const takeUp = useEffectEvent(() => {
+    if (document.hidden || !sticks.current) return
+    noteVisit(useSession.getState().jid ?? '', peer)
+    known.current = []
+    comeAgain()
+  })
+  useEffect(() => {
+    // Before anybody else hears of it, and marks the chat as read.
+    window.addEventListener('visibilitychange', takeUp, true)
+    return () => window.removeEventListener('visibilitychange', takeUp, true)
+  }, [])
 
   const loadOlder = async () => {
     const { contacts, mamLoading } = useSession.getState()
