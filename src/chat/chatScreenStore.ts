@@ -111,6 +111,9 @@ export const patchChatScreen = (fields: Partial<ChatScreenState>): void => useCh
 export const showsAllChats = ({ listQuery, archiveView, folderId }: ChatScreenState): boolean =>
   !listQuery.trim() && !archiveView && folderId === null
 
+/** Ends a search and leaves the archive. A folder stays, since its name stands above the list. */
+export const showAllChats = (): void => patchChatScreen({ listQuery: '', archiveView: false })
+
 /** What the search may be for when it isn't words: somebody's login or address. */
 export const soughtLogin = ({ listQuery }: ChatScreenState): string =>
   /\s/.test(listQuery.trim()) ? '' : listQuery.trim()

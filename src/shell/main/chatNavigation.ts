@@ -1,3 +1,4 @@
+import { showAllChats } from '@/chat/chatScreenStore'
 import { type MessageHit, openChat as openInChats } from '@/chat/openChat'
 import { isCompactDesktopWindow } from '@/core/platform/detect'
 import { useSession } from '@/core/session/sessionStore'
@@ -28,8 +29,9 @@ export function closeChat(): void {
   )
 }
 
-/** The chats button: shows the list, which may be hidden or behind a chat. */
+/** The chats button: shows the list, which may be hidden, behind a chat or cut short by a search. */
 export function showChats(): void {
+  showAllChats()
   useShell.setState({ screen: 'chats' })
   if (isCompactDesktopWindow()) closeChat()
   else useShell.setState({ chatsHidden: false })
