@@ -7,6 +7,8 @@ type PickedFile = Pick<WaitingFile, 'file' | 'name' | 'mime' | 'mediaKind' | 'as
 type OutgoingFile = Pick<WaitingFile, 'name' | 'mime'> & { file: LeavingFile }
 
 const MAX_IMAGE_SIDE = 1600
+/** A long screenshot or a receipt is narrow, and has to be read: its short side keeps this much. */
+const READABLE_SIDE = 720
 const IMAGE_JPEG_QUALITY = 0.82
 
 /** Moving pictures would stand still, and drawings stay sharp only as they are. */
@@ -18,7 +20,10 @@ async function encodeSmaller(file: Blob): Promise<Blob | null> {
   try {
     const { width, height } = bitmap
     if (!width || !height) return null
-    const scale = Math.min(1, MAX_IMAGE_SIDE / Math.max(width, height))
+    const scale = Math.min(
+      1,
+      Math.max(MAX_IMAGE_SIDE / Math.max(width, height), READABLE_SIDE / Math.min(width, height)),
+    )
     const canvas = document.createElement('canvas')
     canvas.width = Math.max(1, Math.round(width * scale))
     canvas.height = Math.max(1, Math.round(height * scale))
