@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { IconButton } from '@/look/controls/IconButton'
 import { applyAudioOutput } from '@/media/ports'
 import { SpeedControl, VolumeControl } from '@/media/players/PlaybackControls'
-import { formatSpeed } from '@/media/players/playbackFormats'
+import { formatSpeed, positiveOrZero } from '@/media/players/playbackFormats'
 import { SeekBar } from '@/media/players/SeekBar'
 import { cue, usePlayback } from '@/media/players/usePlayback'
 import './players.css'
@@ -10,6 +10,13 @@ import './players.css'
 const VOICE_SPEED_MIN = 0.1
 const VOICE_SPEED_MAX = 3
 const VOICE_SPEED_DEFAULT = 1
+
+/** Where somebody stopped listening who went to another chat meanwhile. */
+const leftAt = new Map<string, number>()
+
+function notePlace(src: string, { currentTime, duration }: HTMLMediaElement): void {
+  if (positiveOrZero(duration)) leftAt.set(src, currentTime < duration ? currentTime : 0) // else it was never heard
+}
 
 /** Plays a voice message or another sound. */
 export const VoicePlayer = ({ src }: { src: string }) => <Player key={src} src={src} />
@@ -21,8 +28,11 @@ function Player({ src }: { src: string }) {
   const { playing, toggle } = usePlayback(audio, speed, volume)
 
   useEffect(() => {
-    if (audio.current) applyAudioOutput(audio.current)
-  }, [])
+    const element = audio.current
+    if (!element) return
+    applyAudioOutput(element)
+    return () => notePlace(src, element)
+  }, [src])
 
   return (
     <div className="voice">
@@ -30,7 +40,7 @@ function Player({ src }: { src: string }) {
         ref={audio}
         src={src}
         preload="metadata"
-        onLoadedMetadata={({ currentTarget }) => cue(currentTarget, 0)}
+        onLoadedMetadata={({ currentTarget }) => cue(currentTarget, leftAt.get(src) ?? 0)}
         onEnded={({ currentTarget }) => (currentTarget.currentTime = 0)}
       />
       <IconButton
