@@ -11,7 +11,7 @@ export interface Point {
 /** What a row asks of its list. The functions stay the same for the life of the list. */
 export interface RowActions {
   onContextMenu: (event: MouseEvent, message: ChatMessage) => void
-  onTouchStart: (event: TouchEvent, message: ChatMessage) => void
+  onTouchStart: (event: TouchEvent<HTMLElement>, message: ChatMessage) => void
   onTouchMove: (event: TouchEvent<HTMLElement>, message: ChatMessage) => void
   onTouchEnd: (event: TouchEvent<HTMLElement>) => void
   onClick: (event: MouseEvent, message: ChatMessage) => void

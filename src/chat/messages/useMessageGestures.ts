@@ -46,6 +46,14 @@ export function useMessageGestures(targets: GestureTargets) {
   const stopPress = () => clearTimeout(press.current.timer)
   useEffect(() => stopPress, [])
 
+  /** Nothing of the touch counts from now on. */
+  const endTouch = ({ currentTarget }: TouchEvent<HTMLElement>) => {
+    showSwipe(currentTarget, 0)
+    stopPress()
+    press.current.start = undefined
+    swipeStart.current = undefined
+  }
+
   return {
     onContextMenu(event: MouseEvent, message: ChatMessage) {
       event.preventDefault()
@@ -55,8 +63,9 @@ export function useMessageGestures(targets: GestureTargets) {
       targets.openMenu(message, { x: event.clientX, y: event.clientY })
     },
 
-    onTouchStart(event: TouchEvent, message: ChatMessage) {
+    onTouchStart(event: TouchEvent<HTMLElement>, message: ChatMessage) {
       const start = touchPoint(event)
+      if (event.touches.length > 1) return endTouch(event) // two of them enlarge the page
       finger.current.touched = true
       stopPress()
       press.current.fired = false
@@ -88,12 +97,7 @@ export function useMessageGestures(targets: GestureTargets) {
       targets.reply(message)
     },
 
-    onTouchEnd(event: TouchEvent<HTMLElement>) {
-      showSwipe(event.currentTarget, 0)
-      stopPress()
-      press.current.start = undefined
-      swipeStart.current = undefined
-    },
+    onTouchEnd: endTouch,
 
     onDoubleClick(event: MouseEvent, message: ChatMessage) {
       if (finger.current.clicked) return

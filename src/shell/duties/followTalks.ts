@@ -10,6 +10,7 @@ import {
   onHeardElsewhere,
   tellTalkBegins,
 } from '@/core/otherTabTalks'
+import { holdPage } from '@/core/pageHolds'
 import { areOthersHeard, interruptRecordings, isOverheard } from '@/core/recordings'
 import { getDeskState, useDeskState } from '@/link/desk/deskState'
 import { isScreenShown } from '@/xmpp/ports'
@@ -35,9 +36,13 @@ async function leaveDeskVoice(): Promise<void> {
   showToast('Вас слышат в другом разговоре: в Линке вас больше не слышно.')
 }
 
-/** What the user records for one person pauses where a talk with others begins, and his voice in Link ends. */
+/**
+ * What the user records for one person pauses where a talk with others begins, and his voice in Link ends. A page that
+ * he leaves by mistake would end the talk.
+ */
 export function followTalks(): void {
   let before = beginnings()
+  let letPageGo: (() => void) | undefined
   let wasHeardTwice = false
   const look = () => {
     const now = beginnings()
@@ -46,6 +51,8 @@ export function followTalks(): void {
     before = now
     wasHeardTwice = isHeardTwice()
     noteHeardHere(isHeardHere())
+    if (isCallAnswered() || isInRoomVoice()) letPageGo ??= holdPage()
+    else letPageGo = letPageGo?.() as undefined
     if (begins) {
       interruptRecordings()
       tellTalkBegins()
