@@ -35,7 +35,8 @@ export function RecordButton({ place, press, disabled, mode, onMode }: RecordBut
     else {
       onMode(video ? 'voice' : 'video')
       hapticLight()
-      showToast('Удерживайте, чтобы записать', { brief: true })
+      const what = video ? 'записать голос' : 'снять видео. Голос – нажмите ещё раз'
+      showToast(`Удерживайте, чтобы ${what}`, { brief: true })
     }
   }
 
