@@ -28,7 +28,7 @@ test('a phone that is refused gets nothing more and passes for nobody; the other
   await signIn(here, anna)
   const phoneId = await signInAs(phone, boris)
   const stolenId = await signInAs(stolen, boris)
-  const notice = stolen.getByRole('alert').filter({ hasText: 'К аккаунту подключены и другие устройства: 1.' })
+  const notice = stolen.getByRole('alert').filter({ hasText: 'Вы вошли ещё на одном устройстве. Всего их теперь 2' })
   await notice.getByRole('button', { name: 'Закрыть уведомление' }).click()
 
   await write(here, boris.name, 'Только на настоящий')

@@ -5,7 +5,7 @@ import { resetAccountState } from '@/xmpp/session/accountReset'
 
 test('a notice that stays until it is read isn’t left for the next account', () => {
   wireLook()
-  showToast('К аккаунту подключены и другие устройства: 1.', { sticky: true })
+  showToast('Вы вошли ещё на одном устройстве.', { sticky: true })
   resetAccountState()
   expect(toastRoot().textContent).toBe('')
 })

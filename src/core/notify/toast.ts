@@ -7,6 +7,8 @@ export interface ToastOptions {
   sticky?: boolean
   /** Says how something is done: gone before the user is elsewhere. */
   brief?: boolean
+  /** Has time, and nothing to do with what the user is at: steps aside while a dialog is open. */
+  patient?: boolean
   action?: { label: string; onClick: () => void }
 }
 
@@ -52,11 +54,12 @@ function afterSeen(duration: number, tell: () => void): void {
 }
 
 /** Shows a short notice that doesn't block anything. */
-export function showToast(text: string, { sticky = false, brief = false, action }: ToastOptions = {}): void {
+export function showToast(text: string, options: ToastOptions = {}): void {
+  const { sticky = false, brief = false, patient = false, action } = options
   const shown = text.trim() || 'Ошибка'
   log.info('ui', 'toast', { text: shown.slice(0, 200), sticky })
 
-  const toast = element('div', 'toast')
+  const toast = element('div', patient ? 'toast patient' : 'toast')
   toast.role = 'alert'
   let left = false
   const leave = () => {

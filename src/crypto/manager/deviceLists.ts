@@ -79,7 +79,7 @@ function tellReturned(devices: readonly number[]): void {
   if (refused.length === 0) return
   showToast(
     `Открыто устройство, которое вы убрали: ${refused.join(', ')}. Друзья снова пишут и ему. Если оно не у вас, попросите их не доверять ему, а того, кто ведёт пространство, – сменить пароль.`,
-    { sticky: true },
+    { sticky: true, patient: true },
   )
 }
 

@@ -63,7 +63,8 @@ function watch(elements: readonly Element[]): void {
 /** Puts the toasts where they cover nothing that the user may have to press. */
 export function arrangeToasts(): void {
   const root = document.getElementById('toast-root')
-  const toasts = [...(root?.querySelectorAll<HTMLElement>(':scope > .toast') ?? [])]
+  const all = [...(root?.querySelectorAll<HTMLElement>(':scope > .toast') ?? [])]
+  const toasts = all.filter((toast) => toast.checkVisibility()) // some step aside
   root?.removeAttribute('style')
   const [first, last] = [toasts[0], toasts.at(-1)]
   if (!root || !first || !last) {
