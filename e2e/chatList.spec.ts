@@ -121,10 +121,20 @@ test('whoever is sought is found by the sound of the name, also in the archive a
   await page.getByRole('searchbox').fill('Борис')
   await expect(row(boris.name)).toBeVisible()
   await page.getByRole('searchbox').fill('Клара')
-  await row(clara.name).click()
+  await page.keyboard.press('Enter')
   await expect(page.getByRole('region', { name: clara.name })).toBeVisible()
   await page.getByRole('searchbox').fill('')
   await expect(row(boris.name)).toBeHidden()
+
+  // A name that nobody has may be a group's. As a login, its Russian letters would lead to nobody.
+  await page.getByRole('searchbox').fill('Игорь')
+  await expect(page.getByRole('button', { name: 'Войти в группу' })).toBeVisible()
+  await page.getByRole('button', { name: 'Добавить контакт' }).click()
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').filter({ hasText: 'латинскими' }).getByRole('button', { name: 'Отмена' }).click()
+  await expect(page.getByPlaceholder('адрес: имя@сервер')).toHaveValue('Игорь')
+  await page.keyboard.press('Escape')
+  await page.getByRole('searchbox').fill('')
 
   // What comes for an archived chat is told in the list, until it has been read.
   const other = await boris.connects()

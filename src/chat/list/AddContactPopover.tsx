@@ -1,7 +1,9 @@
 import { soughtLogin, useChatScreen } from '@/chat/chatScreenStore'
 import { ListForm } from '@/chat/list/ListForm'
+import { confirmAction } from '@/core/ask/confirm'
 import { appConfig } from '@/core/config'
-import { bareJid, sameBareJid } from '@/core/jid'
+import { bareJid, localPart, sameBareJid } from '@/core/jid'
+import { rosterPeople } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { getDomain } from '@/xmpp/client/sessionRuntime'
 import { addContact } from '@/xmpp/roster/contactChanges'
@@ -17,6 +19,16 @@ function contactAddress(typed: string): string {
   return address
 }
 
+const RUSSIAN = /[а-яё]/i
+
+/** Most people type a name as it is spoken: «борис» would become a second contact, whom nobody ever answers for. */
+async function isMeant(address: string): Promise<boolean> {
+  const isUsual = rosterPeople(useSession.getState()).some(({ jid }) => RUSSIAN.test(localPart(jid)))
+  const login = localPart(address)
+  if (isUsual || !RUSSIAN.test(login)) return true
+  return confirmAction(`Логины здесь пишут латинскими буквами. Всё равно добавить «${login}»?`, 'Добавить')
+}
+
 /** Asks someone to become a contact. Whom the user has just looked for stands there already. */
 export const AddContactPopover = ({ onDone }: { onDone: () => void }) => (
   <ListForm
@@ -24,7 +36,9 @@ export const AddContactPopover = ({ onDone }: { onDone: () => void }) => (
     placeholder="адрес: имя@сервер"
     submitLabel="Добавить"
     onSubmit={async (typed) => {
-      await addContact(contactAddress(typed))
+      const address = contactAddress(typed)
+      if (!(await isMeant(address))) return
+      await addContact(address)
       onDone()
     }}
     onCancel={onDone}

@@ -1,4 +1,4 @@
-import { useEffect, useId } from 'react'
+import { type KeyboardEvent, useEffect, useId } from 'react'
 import { flushSync } from 'react-dom'
 import { patchChatScreen, showListForm, useChatScreen } from '@/chat/chatScreenStore'
 import { AddContactPopover } from '@/chat/list/AddContactPopover'
@@ -31,6 +31,15 @@ const CONNECTION_HINTS: Partial<Record<ConnectionState, string>> = {
   offline: 'Не в сети',
 }
 
+const ROWS = 'button.chat-row, .message-hit'
+
+function onKey(event: KeyboardEvent<HTMLElement>): void {
+  const { key, target, currentTarget, nativeEvent } = event
+  const isSearch = target instanceof HTMLInputElement && target.type === 'search' && target.value.trim() !== ''
+  if (key === 'Enter' && isSearch && !nativeEvent.isComposing) currentTarget.querySelector<HTMLElement>(ROWS)?.click()
+  else walkRows(event, ROWS)
+}
+
 /** Everyone and every room that one can write to, with the ways to find and sort them. */
 export function ChatListPane({ account, onOpenChat }: ChatListPaneProps) {
   const conn = useSession((session) => session.conn)
@@ -48,11 +57,7 @@ export function ChatListPane({ account, onOpenChat }: ChatListPaneProps) {
     document.getElementById(rowsId)?.querySelector<HTMLElement>('button.chat-row')?.focus({ preventScroll: true })
   }
   return (
-    <aside
-      className="chat-list"
-      aria-label="Чаты"
-      onKeyDown={(event) => walkRows(event, 'button.chat-row, .message-hit')}
-    >
+    <aside className="chat-list" aria-label="Чаты" onKeyDown={onKey}>
       <ListSeparator account={account} />
       {conn !== 'online' && (
         <header className="chat-list-hint" role="status">

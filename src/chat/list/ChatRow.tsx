@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import { UnsentMark } from '@/chat/list/UnsentMark'
+import { getChatDraft } from '@/chat/drafts/chatDrafts'
 import type { MenuAnchor } from '@/chat/chatScreenStore'
 import { ChatAvatar } from '@/chat/list/ChatAvatar'
 import { ChatMark, KindMark } from '@/chat/list/ChatMark'
@@ -37,6 +38,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   const { contact, name, active, saved, pinned, muted, tabStop, onFocus, onOpen, onMenu, now } = props
   const { jid, kind, unread = 0, lastPreview = saved ? SAVED_MESSAGES_HINT : '' } = contact
   const typing = !saved && contact.chatState === 'composing'
+  const draft = !active && !unread && getChatDraft(jid).trim() // written there, so the row is drawn anew after it
   const time = chatTimeLabel(contact.lastTs, now)
   const states = { active, unread: unread > 0, pinned, saved, muted }
   const marks = Object.entries(states).flatMap(([state, holds]) => (holds ? ` ${state}` : []))
@@ -63,7 +65,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
         </span>
         <span className="chat-row-line ui-hint">
           <span className={`chat-row-preview ui-cut${typing ? ' typing' : ''}`}>
-            {typing ? 'печатает…' : <Preview jid={jid} text={lastPreview} />}
+            {typing ? 'печатает…' : draft ? `Черновик: ${draft}` : <Preview jid={jid} text={lastPreview} />}
           </span>
           <UnsentMark jid={jid} isRoom={isRoom(contact)} />
           {time && <span className="chat-row-time">{time}</span>}

@@ -37,7 +37,6 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
   const connecting = useSession(({ conn }) => conn === 'connecting' || conn === 'reconnecting')
   const query = useChatScreen((screen) => screen.listQuery)
   const isPart = useChatScreen((screen) => !showsAllChats(screen))
-  const isLogin = useChatScreen((screen) => soughtLogin(screen) !== '')
   const { displayName, isPinned, isMuted } = useChatPrefs()
   const view = useChatFilter()
   const chats = useVisibleChats(account)
@@ -54,11 +53,7 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
           {emptyText(query, view)}
         </p>
       )}
-      {chats.length === 0 && isLogin && (
-        <Button small icon="contact" className="chat-list-add" onClick={() => showListForm('contact')}>
-          Добавить контакт
-        </Button>
-      )}
+      {chats.length === 0 && query.trim() && <WaysIn query={query.trim()} />}
       {chats.map((contact) => (
         <ChatRow
           key={contact.jid}
@@ -79,6 +74,24 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
       {!loading && !isPart && chats.length === 1 && sameBareJid(chats[0]!.jid, account) && <FirstSteps />}
     </>
   )
+}
+
+/** Whoever isn't found may be somebody new, or a group: logins are Latin words, and few groups have such a name. */
+function WaysIn({ query }: { query: string }) {
+  const isLogin = useChatScreen((screen) => soughtLogin(screen) !== '')
+  const ways = [
+    isLogin && (
+      <Button key="contact" small icon="contact" className="chat-list-add" onClick={() => showListForm('contact')}>
+        Добавить контакт
+      </Button>
+    ),
+    !query.includes('@') && (
+      <Button key="room" small icon="members" className="chat-list-add" onClick={() => showListForm('room')}>
+        Войти в группу
+      </Button>
+    ),
+  ]
+  return /[а-яё]/i.test(query) ? ways.toReversed() : ways
 }
 
 /** For somebody who has nobody to write to yet. */

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { useChatScreen } from '@/chat/chatScreenStore'
 import { ListForm } from '@/chat/list/ListForm'
 import { Chip } from '@/look/controls/Chip'
 import { Icon } from '@/look/icons/Icon'
@@ -8,8 +9,10 @@ import { countMyCreatedRooms, createMucRoom, QUOTA_CHANNELS, QUOTA_GROUPS } from
 export function CreateRoomPopover({ onDone }: { onDone: (room?: string) => void }) {
   const [kind, setKind] = useState<'group' | 'channel'>('group')
   const { groups, channels } = countMyCreatedRooms()
+  const sought = useChatScreen((screen) => screen.listQuery.trim())
   return (
     <ListForm
+      initial={sought}
       placeholder={kind === 'channel' ? 'Название канала' : 'Название группы'}
       submitLabel="Создать"
       onSubmit={async (name) => {
@@ -21,6 +24,7 @@ export function CreateRoomPopover({ onDone }: { onDone: (room?: string) => void 
       <p>
         Группы {groups}/{QUOTA_GROUPS} · Каналы {channels}/{QUOTA_CHANNELS}
       </p>
+      <p>Чтобы войти в группу друзей, напишите её название точно так же.</p>
       <div className="list-form-kinds">
         <Chip selected={kind === 'group'} onClick={() => setKind('group')}>
           <Icon name="members" size={16} /> Чат
