@@ -1,5 +1,6 @@
 import { type MenuAnchor, patchChatScreen, showListForm } from '@/chat/chatScreenStore'
 import { showLocalErrors } from '@/core/log/errorJournal'
+import { useSettings } from '@/core/settings/settingsStore'
 import { ContextMenu, type ContextMenuItem } from '@/look/menu/ContextMenu'
 import { openDomvaraMap } from '@/media/map/peopleMap'
 
@@ -13,6 +14,7 @@ const ITEMS: ContextMenuItem[] = [
   { id: 'list-search', label: 'Поиск контактов', icon: 'contact', onClick: () => showListForm('contact') },
   { id: 'list-create', label: 'Создать канал или чат', icon: 'plus', onClick: () => showListForm('room') },
   { id: 'list-map', label: 'Карта', icon: 'globe', onClick: openDomvaraMap },
+  { id: 'list-settings', label: 'Параметры', icon: 'settings', onClick: () => useSettings.getState().setOpen(true) },
   { id: 'list-errors', label: 'Журнал ошибок', icon: 'log', onClick: () => showLocalErrors('chats') },
 ]
 

@@ -42,7 +42,7 @@ export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
     case 'input':
       content = (
         <>
-          <p>На новом устройстве откройте Параметры → Шифрование → «Получить историю» и покажите код сюда.</p>
+          <p>На новом устройстве откройте Паспорт → Параметры → Шифрование → «Получить историю» и покажите код сюда.</p>
           {scanning && (
             <CodeScanner
               onCode={read}

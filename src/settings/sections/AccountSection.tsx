@@ -1,5 +1,5 @@
 import { openProfileFolder } from '@/core/account/profileFolder'
-import { saveAccount } from '@/core/account/savedAccount'
+import { loadProfile, saveAccount } from '@/core/account/savedAccount'
 import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
@@ -11,11 +11,18 @@ import { SettingRow } from '@/look/controls/SettingRow'
 import { LogoutButton } from '@/settings/sections/LogoutButton'
 import { useShellPath } from '@/settings/sections/useShellPath'
 
-const forget = () =>
-  saveAccount(null).then(
-    () => showToast('Сохранённый аккаунт удалён'),
-    (error: unknown) => showToast(`Не вышло удалить: ${userErrorText(error)}`),
-  )
+/** Nothing asks before, and few know their password by heart: for a moment one can take it back. */
+async function forget(): Promise<void> {
+  const { account } = await loadProfile()
+  try {
+    await saveAccount(null)
+  } catch (error) {
+    return showToast(`Не вышло удалить: ${userErrorText(error)}`)
+  }
+  showToast('Сохранённый аккаунт удалён. В следующий раз понадобятся логин и пароль.', {
+    action: account ? { label: 'Вернуть', onClick: () => void saveAccount(account) } : undefined,
+  })
+}
 
 export function AccountSection() {
   const account = useSession(({ jid }) => bareJid(jid))

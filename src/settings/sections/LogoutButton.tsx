@@ -2,8 +2,11 @@ import { useState } from 'react'
 import { isProfileAwaited } from '@/core/account/savedAccount'
 import { confirmAction } from '@/core/ask/confirm'
 import { countOf, wordFor } from '@/core/countOf'
+import { bareJid } from '@/core/jid'
 import { detectPlatform } from '@/core/platform/detect'
+import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { knownDeviceIds } from '@/crypto/manager/deviceLists'
 import { Button } from '@/look/controls/Button'
 import { unsentFileCount } from '@/media/outbox/fileOutbox'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
@@ -30,6 +33,14 @@ async function lostMessages(): Promise<string> {
     .join('')
 }
 
+/** Friends would have to confirm a sold phone for ever. */
+function whatIsListed(): string {
+  const account = bareJid(useSession.getState().jid)
+  return knownDeviceIds(account).length > 1
+    ? ' Если отдаёте это устройство, уберите его потом на другом своём: «Паспорт → Параметры → Шифрование».'
+    : ''
+}
+
 /** A browser has several tabs, and may be somebody else's. */
 function whatStays(): string {
   if (detectPlatform() !== 'web') return ''
@@ -43,7 +54,12 @@ export function LogoutButton({ danger = false }: { danger?: boolean }) {
   const [leaving, setLeaving] = useState(false) // on a dead connection the goodbye takes seconds
   const logout = async () => {
     const lost = await lostMessages()
-    if (!(await confirmAction(`${lost}Выйти из аккаунта?${whatStays()}`, 'Выйти', { danger: lost !== '' }))) return
+    if (
+      !(await confirmAction(`${lost}Выйти из аккаунта?${whatStays()}${whatIsListed()}`, 'Выйти', {
+        danger: lost !== '',
+      }))
+    )
+      return
     setLeaving(true)
     useSettings.getState().setOpen(false) // it would spring up again over the next account
     await logoutXmpp().finally(() => setLeaving(false))
