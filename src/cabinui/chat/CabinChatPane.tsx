@@ -10,6 +10,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { contactByJid } from '@/core/session/contactList'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
+import { onUserBack } from '@/core/window/userAway'
 import { IconButton } from '@/look/controls/IconButton'
 import { onCoverChange } from '@/look/overlay/overlayStack'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
@@ -110,10 +111,10 @@ function useReading(
     again()
     window.addEventListener('focus', again)
     document.addEventListener('visibilitychange', again)
-    const stopWatching = onCoverChange(again)
+    const stopWatching = [onCoverChange(again), onUserBack(again)]
     return () => {
       wanted = false
-      stopWatching()
+      for (const stop of stopWatching) stop()
       window.removeEventListener('focus', again)
       document.removeEventListener('visibilitychange', again)
     }

@@ -5,6 +5,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
 import type { SessionFields } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
+import { onUserBack } from '@/core/window/userAway'
 import { isPageCovered, onCoverChange } from '@/look/overlay/overlayStack'
 import { useShell } from '@/shell/main/shellStore'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
@@ -91,6 +92,7 @@ export function markReadWhileLooking(): void {
     if (now.membersOpen !== before.membersOpen) lookAnew()
   })
   onCoverChange(comeBack)
+  onUserBack(comeBack)
   window.addEventListener('focus', comeBack)
   document.addEventListener('visibilitychange', comeBack)
 }

@@ -41,17 +41,28 @@ async function begin(): Promise<Life> {
   function look(): void {
     for (const [device, chats] of removed)
       for (const chat of chats) if (family.shown(device, chat).length > 0) chats.delete(chat) // a new text brought it back
-    for (const [device, chat] of open)
-      if (!device.isOpen) open.delete(device)
-      else if (device.program.isFront)
-        for (const { id, mine, callEvent, retracted } of family.shown(device, chat))
-          if (retracted) continue
-          else if (!mine && !callEvent) read.get(device.person)!.add(id)
-          else if (!mine && !hasSeen(device, id)) seenCalls.get(device)!.set(id, Date.now())
+    for (const device of open.keys())
+      if (device.isOpen) see(device)
+      else open.delete(device)
+  }
+
+  /** Whoever sits before an open chat sees what comes. */
+  function see(device: TestDevice): void {
+    const chat = open.get(device)
+    if (!chat || !device.program.isWatched) return
+    for (const { id, mine, callEvent, retracted } of family.shown(device, chat))
+      if (retracted) continue
+      else if (!mine && !callEvent) read.get(device.person)!.add(id)
+      else if (!mine && !hasSeen(device, id)) seenCalls.get(device)!.set(id, Date.now())
+  }
+  for (const device of family.devices) {
+    device.onStarted = () => device.does(({ useSession }) => useSession.subscribe(() => see(device)))
+    device.onStarted()
   }
 
   async function openChat(device: TestDevice, chat: string): Promise<void> {
     const isThere = device.program.isFront && open.get(device) === chat
+    if (!isThere) open.delete(device) // he only passes by the one before
     device.program.comesToFront(true)
     if (isThere) return look()
     device.does(({ useSession }) => useSession.getState().setActive(family.jidOf(device, chat)))
@@ -74,9 +85,9 @@ async function begin(): Promise<Life> {
   }
 
   function goBack(device: TestDevice): void {
+    open.delete(device)
     device.program.comesToFront(true)
     device.does(({ useSession }) => useSession.getState().setActive(null))
-    open.delete(device)
   }
 
   /** One of the newest there: a story calls it by its number. */

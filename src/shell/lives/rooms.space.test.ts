@@ -97,6 +97,7 @@ async function begin(): Promise<Life> {
     }
     device.onStarted = () => {
       device.does(({ useConfirmDialog }) => useConfirmDialog.subscribe((question) => question?.answer(true)))
+      device.does(({ useSession }) => useSession.subscribe(() => see(device)))
       const { tremzorchat } = window as { tremzorchat?: object }
       const notifyShow = ({ peerJid = '', title }: { title: string; peerJid?: string }) => {
         notified(device, peerJid, title)
@@ -128,19 +129,25 @@ async function begin(): Promise<Life> {
         if (!since.has(room)) since.set(room, Date.now())
         letAllRead(device, room)
       }
-      const room = open.get(device)
-      if (room && device.program.isFront)
-        for (const { id, mine, retracted, omemoError } of family.shown(device, room)) {
-          if (mine || retracted) continue
-          seen.get(device)!.add(id)
-          // Of a closed text nobody is told: the other device may have its key. Of what he reads in a group that he has
-          // left, they hear once he is in it again and looks there, or has a new connection.
-          if (!omemoError && members.get(room)!.has(device.person)) told.get(device.person)!.add(id)
-        }
+      see(device)
+    }
+  }
+
+  /** Whoever sits before an open group sees what comes. */
+  function see(device: TestDevice): void {
+    const room = open.get(device)
+    if (!room || !device.program.isWatched) return
+    for (const { id, mine, retracted, omemoError } of family.shown(device, room)) {
+      if (mine || retracted) continue
+      seen.get(device)!.add(id)
+      // Of a closed text nobody is told: the other device may have its key. Of what he reads in a group that he has left,
+      // they hear once he is in it again and looks there, or has a new connection.
+      if (!omemoError && members.get(room)!.has(device.person)) told.get(device.person)!.add(id)
     }
   }
 
   async function openChat(device: TestDevice, room: string): Promise<void> {
+    open.delete(device) // he only passes by the one before
     device.program.comesToFront(true)
     device.does(({ useSession }) => useSession.getState().setActive(jidOf(room)))
     open.set(device, room)
@@ -346,9 +353,9 @@ async function begin(): Promise<Life> {
         often: 6,
         may: (device) => device.isOpen && open.has(device),
         does: (device) => {
+          open.delete(device)
           device.program.comesToFront(true)
           device.does(({ useSession }) => useSession.getState().setActive(null))
-          open.delete(device)
         },
       },
       enters: {

@@ -56,6 +56,8 @@ export class Program {
   lagMs = 0
   /** Its window is before its user's eyes. */
   isFront = true
+  /** When its user last touched it. */
+  private touchedAt = Date.now()
   /** So far its device's clock is ahead. */
   clockMs = 0
   /** The next signal of a call comes once more, so many ms later. */
@@ -137,7 +139,16 @@ export class Program {
     this.does(() => void document.dispatchEvent(new Event('visibilitychange')))
   }
 
+  /** Whoever has touched nothing for two minutes may have gone, and leaves the window open. */
+  get isWatched(): boolean {
+    return this.isFront && Date.now() - this.touchedAt <= 120_000
+  }
+
   comesToFront(isFront: boolean): void {
+    if (isFront) {
+      this.touchedAt = Date.now()
+      this.does(() => void window.dispatchEvent(new Event('pointerdown')))
+    }
     if (this.isFront === isFront) return
     this.isFront = isFront
     Object.assign(this.globals.document!, { hidden: !isFront, visibilityState: isFront ? 'visible' : 'hidden' })

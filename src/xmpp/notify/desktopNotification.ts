@@ -46,9 +46,12 @@ interface NotificationRequest {
   tag?: string
   /** Shows it although notifications are switched off. */
   force?: boolean
+  /** Only changes what the notice of that tag says. */
+  quiet?: boolean
 }
 
-async function notifyThroughShell({ title, body, peerJid }: NotificationRequest): Promise<void> {
+async function notifyThroughShell({ title, body, peerJid, quiet }: NotificationRequest): Promise<void> {
+  if (quiet) return // the shell only adds one
   try {
     await platformBridge()?.notifyShow?.({ title, body, peerJid })
   } catch (error) {
@@ -77,7 +80,7 @@ export async function showDesktopNotification(
   const { title, body, peerJid } = request
   try {
     const options = { body: body.slice(0, 180), tag: request.tag ?? peerJid ?? 'tremzorchat', silent: true }
-    const close = await showSystemNotice(title, { ...options, renotify: true } as NotificationOptions, () => {
+    const close = await showSystemNotice(title, { ...options, renotify: !request.quiet } as NotificationOptions, () => {
       window.focus()
       platformBridge()?.windowFocus?.()
       onOpen?.(peerJid)

@@ -1,25 +1,39 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { useSession } from '@/core/session/sessionStore'
-import { onChatOpened, onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
+import { type IncomingMessage, isViewing, onChatOpened, onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
 import { androidNotifications, isScreenShown } from '@/xmpp/ports'
 import { resetAccountState } from '@/xmpp/session/accountReset'
 import { plug } from '@/xmpp/testing/plug'
 import { wireMessaging } from '@/xmpp/wiring'
 
 const shown = new Set<string>()
+const noticeByTag = new Map<string, FakeNotification>()
 
 class FakeNotification extends EventTarget {
   static permission = 'granted'
   readonly #text: string
-  constructor(title: string, { body }: NotificationOptions) {
+  constructor(title: string, { body, tag = '' }: NotificationOptions) {
     super()
     this.#text = `${title}: ${body}`
+    noticeByTag.get(tag)?.close()
+    noticeByTag.set(tag, this)
     shown.add(this.#text)
   }
   close() {
     shown.delete(this.#text)
   }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  return () => void vi.useRealTimers()
+})
+
+/** Until everything is told that is to be told. */
+async function comes(message: IncomingMessage): Promise<void> {
+  void onIncomingMessage(message)
+  await vi.advanceTimersByTimeAsync(1000)
 }
 
 test('what the system shows of an account’s messages goes with the account', async () => {
@@ -35,11 +49,11 @@ test('what the system shows of an account’s messages goes with the account', a
   const text = { body: 'Код 4711', mine: false, fromArchive: false, inserted: true }
   const said = { id: 'm', to: 'anna@kavinta.test', body: text.body, ts: 1, mine: false }
   for (const from of ['boris@kavinta.test', 'masha@kavinta.test']) useSession.getState().addMessage({ ...said, from })
-  await onIncomingMessage({ ...text, peerJid: 'boris@kavinta.test' })
-  await onIncomingMessage({ ...text, peerJid: 'masha@kavinta.test' })
+  await comes({ ...text, peerJid: 'boris@kavinta.test' })
+  await comes({ ...text, peerJid: 'masha@kavinta.test' })
   expect([...shown]).toEqual(['Борис: Код 4711', 'Маша: Код 4711'])
   const hideScreen = isScreenShown.connect(() => true)
-  await onIncomingMessage({ ...text, peerJid: 'vera@kavinta.test' })
+  await comes({ ...text, peerJid: 'vera@kavinta.test' })
   hideScreen()
   expect([...shown].at(-1)).toBe('Tremzor: Новое сообщение. Пока виден ваш экран, текст скрыт.')
   useSession.getState().markRead('masha@kavinta.test') // on another device
@@ -68,9 +82,9 @@ test('a muted chat makes no sound, shows nothing and leaves the window alone', a
   const text = { body: 'Привет', mine: false, fromArchive: false, inserted: true }
   useChatPrefs.getState().setMute('pavel@kavinta.test', -1)
   shown.clear()
-  await onIncomingMessage({ ...text, peerJid: 'pavel@kavinta.test' })
+  await comes({ ...text, peerJid: 'pavel@kavinta.test' })
   expect([...signs, ...shown]).toEqual([])
-  await onIncomingMessage({ ...text, peerJid: 'lena@kavinta.test' })
+  await comes({ ...text, peerJid: 'lena@kavinta.test' })
   expect([...signs, ...shown]).toEqual(['phone', 'sound', 'flash', 'lena: Привет'])
 })
 
@@ -82,4 +96,44 @@ test('who reads a chat has nothing more to see of it, also when the page was loa
   onChatOpened('boris@kavinta.test')
   await vi.waitFor(() => expect([...notices.keys()]).toEqual(['msg-masha@kavinta.test']))
   Reflect.deleteProperty(navigator, 'serviceWorker')
+})
+
+test('a burst alerts once, and its notice says all; what follows once the chat was read alerts again', async () => {
+  vi.stubGlobal('Notification', FakeNotification)
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  const flashes: boolean[] = []
+  window.tremzorchat = { platform: 'win32', windowFlash: (on) => void flashes.push(on) }
+  onTestFinished(() => {
+    vi.unstubAllGlobals()
+    delete window.tremzorchat
+  })
+  const [me, peerJid] = ['anna@kavinta.test', 'boris@kavinta.test']
+  useSession.setState({ jid: `${me}/1` })
+  useSession.getState().setContacts([{ jid: peerJid, name: 'Борис' }])
+  const says = async (body: string, { isReadAtTheComputer = false } = {}) => {
+    useSession.getState().addMessage({ id: body, from: peerJid, to: me, body, ts: Date.now(), mine: false })
+    const told = comes({ id: body, body, peerJid, mine: false, fromArchive: false, inserted: true })
+    if (isReadAtTheComputer) useSession.getState().markRead(peerJid)
+    await told
+    return { alerts: flashes.length, notices: [...shown] }
+  }
+  shown.clear()
+  await says('Привет')
+  expect(await says('Маму увезли')).toEqual({ alerts: 1, notices: ['Борис: Привет\nМаму увезли'] })
+  useSession.getState().markRead(peerJid) // on another device
+  expect(await says('Точно?')).toEqual({ alerts: 2, notices: ['Борис: Точно?'] })
+  useSession.getState().markRead(peerJid)
+  expect(await says('Дым из окна!', { isReadAtTheComputer: true })).toEqual({ alerts: 2, notices: [] })
+})
+
+test('whoever has touched nothing for two minutes sees no text, until he moves', async () => {
+  const peer = 'boris@kavinta.test'
+  useSession.setState({ jid: 'anna@kavinta.test/1', activeJid: peer })
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  window.dispatchEvent(new Event('keydown'))
+  expect(await isViewing(peer)).toBe(true)
+  vi.advanceTimersByTime(121_000)
+  expect(await isViewing(peer)).toBe(false)
+  window.dispatchEvent(new Event('pointermove'))
+  expect(await isViewing(peer)).toBe(true)
 })

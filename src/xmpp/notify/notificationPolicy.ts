@@ -10,6 +10,8 @@ import type { Contact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
+import { wait } from '@/core/wait'
+import { isUserAway } from '@/core/window/userAway'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { androidNotifications, isScreenShown, openNotifiedChat } from '@/xmpp/ports'
 import { isChatOnScreen, isChatVisible } from '@/xmpp/notify/chatVisibility'
@@ -19,13 +21,28 @@ import {
   notificationsEnabled,
   showDesktopNotification,
 } from '@/xmpp/notify/desktopNotification'
+import { isFirstTabToTell } from '@/xmpp/notify/isFirstTabToTell'
 import { HIDDEN_FROM_VIEWERS, isOmemoNotice, notificationText } from '@/xmpp/notify/notificationTexts'
 
-/** Further messages of one person within this time stay quiet. */
+/** Further messages of one person within this time stay quiet, unless the first was read. */
 const CHAT_ALERT_GAP_MS = 30_000
 const lastChatAlertAt = perAccount(() => new Map<string, number>())
 
+/** When the user last read or wrote in a chat, on any of his devices. */
+const lastUseAt = perAccount(() => new Map<string, number>())
+const noteUse = (peer: string) => void lastUseAt().set(bareJid(peer), Date.now())
+/** Whoever talks on another device reads the next text there. */
+const TALK_MS = 2 * 60_000
+/** A device that shows the chat says sooner that a text is read. */
+const READ_ELSEWHERE_MS = 600
+
 const noticeTag = (peer: string) => `msg-${peer}`
+
+/** As many as a system shows. */
+const NOTICE_LINES = 3
+const NOTICE_LENGTH = 180
+/** What the notice of a chat says. */
+const noticeLines = perAccount(() => new Map<string, readonly string[]>())
 
 /** By chat: removes its system notification. */
 const shownNotifications = perAccount(() => new Map<string, () => void>())
@@ -36,7 +53,7 @@ export function closeChatNotifications(): void {
   void closeWorkerNotices() // also those from before a reload
 }
 
-export interface IncomingMessage extends Pick<ChatMessage, 'mediaKind' | 'fileName'> {
+export interface IncomingMessage extends Pick<Partial<ChatMessage>, 'id' | 'mediaKind' | 'fileName'> {
   /** The chat: a person or a room. */
   peerJid: string
   body: string
@@ -63,16 +80,16 @@ export async function isViewing(peer: string): Promise<boolean | undefined> {
   const owner = account()
   const focused = await isWindowFocused()
   if (account() !== owner) return undefined
-  if (!focused) return false
+  if (!focused || isUserAway()) return false
   const covered = isChatVisible(owner, peer) && (await isAppCovered())
   if (account() !== owner) return undefined
   return !covered && isChatOnScreen(owner, peer, useSession.getState().activeJid)
 }
 
 function burstPause(peer: string): number | undefined {
-  const last = lastChatAlertAt().get(peer)
-  const since = last === undefined ? Infinity : Date.now() - last
-  if (since < CHAT_ALERT_GAP_MS) return since
+  const last = lastChatAlertAt().get(peer) ?? -Infinity
+  const since = Date.now() - last
+  if (since < CHAT_ALERT_GAP_MS && last > (lastUseAt().get(peer) ?? 0)) return since
   lastChatAlertAt().set(peer, Date.now())
   return undefined
 }
@@ -82,6 +99,22 @@ function wordsOf(peer: string, message: IncomingMessage): { title: string; body:
   const contact = contactOf(peer) ?? { jid: peer, name: localPart(peer) }
   const title = useChatPrefs.getState().displayName(contact, useSession.getState().jid) || peer
   return { title, body: message.secret ? 'Защищённое сообщение' : notificationText(message) }
+}
+
+/** Many write "Привет" first, and then what it is about: the notice says both. */
+function addToNotice(peer: string, line: string): string {
+  let lines = [...(noticeLines().get(peer) ?? []), line].slice(-NOTICE_LINES)
+  while (lines.length > 1 && lines.join('\n').length > NOTICE_LENGTH) lines = lines.slice(1)
+  noticeLines().set(peer, lines)
+  return lines.join('\n')
+}
+
+/** Gives the user's other devices time to say that he has the chat before his eyes there. */
+async function isReadElsewhere(peer: string): Promise<boolean> {
+  // A phone in a pocket may fall asleep before a timer ends, unless it has just been awake for the same talk.
+  const isTalking = Date.now() - (lastUseAt().get(peer) ?? 0) < TALK_MS
+  if (isTalking || detectPlatform() !== 'android') await wait(READ_ELSEWHERE_MS)
+  return useChatPrefs.getState().get(peer).unread === 0
 }
 
 /** Android shows its own, and decides itself whether the app is in front. */
@@ -104,9 +137,13 @@ export function readIfViewed(peer: string): void {
 /** What an incoming message does besides entering its chat: sound and notification. */
 export async function onIncomingMessage(message: IncomingMessage): Promise<void> {
   const peer = bareJid(message.peerJid)
+  const { id, body, mine, fromArchive, inserted } = message
+  if (mine && !fromArchive) noteUse(peer)
+  if (mine || fromArchive) return
+  const { account: owner, sameAccount } = captureSession()
+  if ((await isReadElsewhere(peer)) || !sameAccount()) return
   notifyOnAndroid(peer, message)
-  const { body, mine, fromArchive, inserted } = message
-  if (mine || fromArchive || !inserted || !body || isOmemoNotice(body)) return
+  if (!inserted || !body || isOmemoNotice(body)) return
   const viewing = await isViewing(peer)
   if (viewing === undefined) return
 
@@ -120,23 +157,24 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
     return
   }
   const since = burstPause(peer)
-  if (since !== undefined) {
-    log.debug('ui', 'notify suppressed by burst throttle', { since })
-    return
-  }
-  if (soundEnabled()) playMessageSound()
+  const quiet = since !== undefined
+  const words = wordsOf(peer, message)
+  const said = addToNotice(peer, words.body)
+  if (!(await isFirstTabToTell(`${owner} ${peer} ${id ?? body}`)) || !sameAccount()) return
+  if (quiet) log.debug('ui', 'notify suppressed by burst throttle', { since })
+  else if (soundEnabled()) playMessageSound()
   if (notificationsEnabled()) {
     if (detectPlatform() === 'android') log.debug('ui', 'native shell – системное уведомление уже показано')
     else {
-      const words = isScreenShown() ? HIDDEN_FROM_VIEWERS : wordsOf(peer, message)
-      const request = { ...words, peerJid: peer, tag: noticeTag(peer) }
-      const { sameAccount } = captureSession()
+      const shown = isScreenShown() ? HIDDEN_FROM_VIEWERS : { ...words, body: said }
+      const request = { ...shown, quiet, peerJid: peer, tag: noticeTag(peer) }
       const close = await showDesktopNotification(request, () => openNotifiedChat(peer))
       if (close && !sameAccount()) close()
       else if (close) shownNotifications().set(peer, close)
-      flashWindow()
+      if (!quiet) flashWindow()
     }
   }
+  if (quiet) return
   log.info('ui', 'incoming message notify', {
     peer,
     viewing,
@@ -147,6 +185,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
 }
 
 export function closeChatNotice(peer: string): void {
+  noticeLines().delete(bareJid(peer))
   androidNotifications.clearChat(bareJid(peer)).catch(() => {})
   shownNotifications().get(bareJid(peer))?.()
   void closeWorkerNotices(noticeTag(bareJid(peer))) // also one from before a reload
@@ -154,7 +193,11 @@ export function closeChatNotice(peer: string): void {
 
 /** Closes the notices of chats whose last unread message was read on another device, or deleted. */
 export function closeReadNotices(now: readonly Contact[], before: readonly Contact[]): void {
-  for (const { jid, unread } of before) if (unread && !findContact(now, jid)?.unread) closeChatNotice(jid)
+  for (const { jid, unread } of before)
+    if (unread && !findContact(now, jid)?.unread) {
+      noteUse(jid)
+      closeChatNotice(jid)
+    }
 }
 
 /** The user opened the chat: nothing about it may call for attention any more. */

@@ -93,7 +93,15 @@ async function answerAndNotify(
   const content = encryption.isRefusedWriting(authenticatedSender, senderDevice, ts)
     ? { body: FROM_REFUSED }
     : { body, mediaKind, fileName, omemoError }
-  await onIncomingMessage({ ...content, peerJid: peer, mine, fromArchive: roomHistory, inserted, secret })
+  void onIncomingMessage({
+    ...content,
+    id: message.id,
+    peerJid: peer,
+    mine,
+    fromArchive: roomHistory,
+    inserted,
+    secret,
+  })
 }
 
 /** Handles what isn't a chat message: subjects, receipts, reactions, errors. True when the stanza is done with. */
