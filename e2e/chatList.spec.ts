@@ -74,8 +74,8 @@ test('a plain name is someone in the space that one is signed in at', async ({ p
   await expect(page.getByRole('button', { name: gleb.name })).toBeVisible()
 })
 
-test('a new group opens at once, and a fourth one is refused', async ({ people }) => {
-  const [anna] = await people('anna')
+test('a new group opens at once; a fourth one is refused, but for a friend’s', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
   const page = await anna.opens()
   await signIn(page, anna)
   const create = async (name: string, made: number) => {
@@ -100,6 +100,21 @@ test('a new group opens at once, and a fourth one is refused', async ({ people }
   await create('Работа', 3)
   await expect(page.getByText('Лимит: не больше 3 чатов/групп')).toBeVisible()
   await expect(page.getByPlaceholder('Название группы')).toHaveValue('Работа')
+
+  const friend = await boris.connects()
+  const his = `гараж-${boris.name}`
+  friend.send(
+    `<presence xmlns="jabber:client" to="${his}@groups.kavinta.test/b"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
+  )
+  await friend.receives(/code=['"]201['"]/)
+  friend.send(
+    `<iq xmlns="jabber:client" type="set" id="new" to="${his}@groups.kavinta.test"><query xmlns="http://jabber.org/protocol/muc#owner"><x xmlns="jabber:x:data" type="submit"/></query></iq>`,
+  )
+  await friend.receives(/<iq[^>]*id=['"]new['"]/)
+  await page.getByPlaceholder('Название группы').fill(his)
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Войти', exact: true }).click()
+  await expect(page.getByRole('region', { name: his })).toBeVisible()
 })
 
 test('whoever is sought is found by the sound of the name, also in the archive and without a chat', async ({

@@ -15,17 +15,24 @@ import { joinMuc } from '@/xmpp/rooms/joinRoom'
 import { forgetLasting, mucRoomExists } from '@/xmpp/rooms/lastingRooms'
 import { rememberRoomKind } from '@/xmpp/rooms/madeChannels'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
-import { mucCreated } from '@/xmpp/rooms/roomState'
+import { mucCreated, myMucAffiliation } from '@/xmpp/rooms/roomState'
 
 export const QUOTA_CHANNELS = 1
 export const QUOTA_GROUPS = 3
 
+/** Those that the user founded: a friend's take no place among them. */
 export function countMyCreatedRooms(): { groups: number; channels: number } {
-  const kinds = useSession.getState().contacts.map(({ kind }) => kind)
+  const mine = useSession.getState().contacts.filter(({ jid }) => myMucAffiliation(jid) === 'owner')
   return {
-    groups: kinds.filter((kind) => kind === 'group').length,
-    channels: kinds.filter((kind) => kind === 'channel').length,
+    groups: mine.filter(({ kind }) => kind === 'group').length,
+    channels: mine.filter(({ kind }) => kind === 'channel').length,
   }
+}
+
+function checkQuota(kind: 'group' | 'channel'): void {
+  const { groups, channels } = countMyCreatedRooms()
+  if (kind === 'channel' && channels >= QUOTA_CHANNELS) throw new Error('Лимит: не больше 1 канала')
+  if (kind === 'group' && groups >= QUOTA_GROUPS) throw new Error(`Лимит: не больше ${QUOTA_GROUPS} чатов/групп`)
 }
 
 /**
@@ -100,11 +107,9 @@ export async function createMucRoom(typedName: string, kind: 'group' | 'channel'
     if (!known.mucJoined) enterAgain(known).catch(() => {}) // the chat shows why joining failed
     return room
   }
-  const { groups, channels } = countMyCreatedRooms()
-  if (kind === 'channel' && channels >= QUOTA_CHANNELS) throw new Error('Лимит: не больше 1 канала')
-  if (kind === 'group' && groups >= QUOTA_GROUPS) throw new Error(`Лимит: не больше ${QUOTA_GROUPS} чатов/групп`)
   const exists = await mucRoomExists(room)
   if (exists === null) throw new Error(LINE_BROKE)
+  if (!exists) checkQuota(kind)
   const question = `Группа «${name}» уже есть. Войти? Её участники увидят ваш адрес.`
   if (exists && !(await confirmAction(question, 'Войти'))) return ''
   const made = await enterUnlisted(room, name, kind)
