@@ -84,6 +84,7 @@ test('contacts who show their place see each other on the people map; a stranger
     await page.getByRole('button', { name: 'Меню: новый разговор' }).click()
     await page.getByRole('menuitem', { name: 'Карта' }).click()
     await page.getByRole('button', { name: 'Показывать моё место своим' }).click()
+    await page.getByRole('checkbox', { name: page === here ? boris.name : anna.name, checked: false }).check()
     await page.getByRole('button', { name: 'Показывать этим людям' }).click()
   }
   await here.getByRole('button', { name: 'путь' }).click()
@@ -99,7 +100,7 @@ test('a device asks once whom it may show the place, and hiding on another one h
   people,
 }) => {
   test.slow() // three browsers, and a place is told every 15 seconds
-  const [anna, boris] = await people('anna', 'boris', 'clara')
+  const [anna, boris, clara] = await people('anna', 'boris', 'clara')
   const [phone, desk, there] = await Promise.all([anna.opens(standing(55.75, 37.62)), anna.opens(), boris.opens()])
   const sent = sentFromMap(phone)
   await signInWithKeys(there, boris)
@@ -113,7 +114,7 @@ test('a device asks once whom it may show the place, and hiding on another one h
   const maps = { phone: await openMap(phone), desk: await openMap(desk), there: await openMap(there) }
   const row = maps.there.getByRole('listitem').filter({ hasText: anna.name })
   await maps.phone.getByRole('button', { name: 'Показывать моё место своим' }).click()
-  await phone.getByRole('checkbox', { name: boris.name, checked: true }).uncheck()
+  await phone.getByRole('checkbox', { name: clara.name, checked: false }).check()
   await phone.getByRole('button', { name: 'Показывать этим людям' }).click()
   await expect(maps.phone.getByRole('img', { name: 'GPS включён' })).toBeVisible()
 

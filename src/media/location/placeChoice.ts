@@ -81,8 +81,10 @@ export function tickContacts(): void {
   if (!geoSeenBy) change({ geoSeenBy: without(contactsNow(), geoDeny) })
 }
 
-export function showPlace(): void {
-  tickContacts()
+/** `people`: who sees it from now on, when he was asked. */
+export function showPlace(people?: readonly string[]): void {
+  if (people) change({ geoSeenBy: people, geoDeny: without(usePlaceChoice.getState().geoDeny, people) })
+  else tickContacts()
   change({ geoShare: true, at: thisMoment() })
 }
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { bareJid, localPart } from '@/core/jid'
+import { bareJid } from '@/core/jid'
 import { rosterPeople } from '@/core/session/contactList'
 import { useRosterPeople } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
@@ -18,34 +18,30 @@ import {
 } from '@/media/location/placeChoice'
 import { isRosterLoaded } from '@/xmpp/roster/knownPeople'
 
-/** The user's contacts, with ticks at those who see his place while this device shows it. */
-export function PlaceViewers() {
+interface Ticks {
+  isTicked: (jid: string) => boolean
+  onTick: (jid: string, isTicked: boolean) => void
+}
+
+function TickedPeople({ isTicked: isSeenBy, onTick }: Ticks) {
   const people = useRosterPeople()
   const { displayName } = useChatPrefs()
-  const choice = usePlaceChoice()
-  if (people.length === 0)
-    return (
-      <p className="ui-hint">
-        В списке пока никого.{choice.geoSeenBy ? '' : ' Когда появятся, им будет видно вас на карте.'}
-      </p>
-    )
+  const domain = useSession(({ jid }) => bareJid(jid).split('@')[1])
+  if (people.length === 0) return <p className="ui-hint">В списке пока никого.</p>
   return (
     <div>
       {people.map((person) => {
         const jid = bareJid(person.jid)
         const title = displayName(person)
-        const checked = isTicked(choice, jid)
-        // Anybody with the password can add one, under any name.
-        const isLater = !checked && !choice.geoDeny.includes(jid)
         return (
           <CheckRow
             key={jid}
             leading={<ProfileAvatar jid={jid} name={title} size={32} />}
             title={title}
-            detail={isLater ? `${jid} · добавлен позже` : title !== localPart(jid) && jid}
+            detail={jid !== `${title}@${domain}` && jid} // anybody with the password can add one, under any name
             label={title}
-            checked={checked}
-            onChange={(isSeen) => (isSeen ? showPlaceTo(jid) : hidePlaceFrom([jid]))}
+            checked={isSeenBy(jid)}
+            onChange={(checked) => onTick(jid, checked)}
           />
         )
       })}
@@ -53,11 +49,20 @@ export function PlaceViewers() {
   )
 }
 
-function AskForViewers({ onClose }: { onClose: () => void }) {
+/** The user's contacts, with ticks at those who see his place while this device shows it. */
+export function PlaceViewers() {
   const choice = usePlaceChoice()
-  const isAnybodyTicked = useSession((session) =>
-    rosterPeople(session).some(({ jid }) => isTicked(choice, bareJid(jid))),
+  return (
+    <TickedPeople
+      isTicked={(jid) => isTicked(choice, jid)}
+      onTick={(jid, isSeen) => (isSeen ? showPlaceTo(jid) : hidePlaceFrom([jid]))}
+    />
   )
+}
+
+/** Nobody is ticked: whoever presses a name means to show his place to that one, and to no other. */
+function AskForViewers({ onClose }: { onClose: () => void }) {
+  const [ticked, setTicked] = useState<readonly string[]>([])
   return (
     <Dialog
       title="Кому видно ваше место"
@@ -65,9 +70,9 @@ function AskForViewers({ onClose }: { onClose: () => void }) {
       actions={
         <Button
           kind="filled"
-          disabled={!isAnybodyTicked}
+          disabled={ticked.length === 0}
           onClick={() => {
-            showPlace()
+            showPlace(ticked)
             onClose()
           }}
         >
@@ -79,7 +84,12 @@ function AskForViewers({ onClose }: { onClose: () => void }) {
         Отметьте, кому показывать ваше место. Это выбор только для этого устройства: от кого вы скрыты на других, оно не
         знает. Ещё вас увидят все, кто с вами в каюте.
       </p>
-      <PlaceViewers />
+      <TickedPeople
+        isTicked={(jid) => ticked.includes(jid)}
+        onTick={(jid, isSeen) =>
+          setTicked((before) => [...before.filter((other) => other !== jid), ...(isSeen ? [jid] : [])])
+        }
+      />
     </Dialog>
   )
 }

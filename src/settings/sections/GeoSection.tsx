@@ -11,7 +11,7 @@ import { ShownElsewhere } from '@/media/map/ShownElsewhere'
 import { useOwnSharerNames } from '@/media/map/useOwnSharerNames'
 
 export function GeoSection() {
-  const share = usePlaceChoice(({ geoShare }) => geoShare)
+  const { geoShare: share, geoSeenBy } = usePlaceChoice()
   const { change, question } = usePlaceSwitch()
   const { fix, error } = useGeoShareStatus()
   const elsewhere = useOwnSharerNames()
@@ -20,7 +20,7 @@ export function GeoSection() {
     <Card title="Карта">
       <Switch
         label="Делиться местом"
-        hint="Выключено, пока вы сами не включите. Точку видят свои из списка ниже – снимите галочку у того, кому не надо – и все, кто с вами в каюте."
+        hint="Выключено, пока вы сами не включите. Точку видят те, кого вы отметите, и все, кто с вами в каюте."
         checked={share}
         onChange={change}
       />
@@ -31,8 +31,12 @@ export function GeoSection() {
       <SettingRow title="GPS" hint={state}>
         <span className={`settings-live${fix ? ' settings-live-on' : ''}`} />
       </SettingRow>
-      <PlaceViewers />
-      <p className="settings-note">Галочки действуют только на этом устройстве.</p>
+      {geoSeenBy && (
+        <>
+          <PlaceViewers />
+          <p className="settings-note">Галочки действуют только на этом устройстве.</p>
+        </>
+      )}
       <Button
         icon="globe"
         onClick={() => {

@@ -4,6 +4,7 @@ import { HelpPopover } from '@/look/controls/HelpPopover'
 import { Button } from '@/look/controls/Button'
 import { Row } from '@/look/controls/Row'
 import { Icon } from '@/look/icons/Icon'
+import { useIsPlaceShown } from '@/media/map/useOwnSharerNames'
 import { useRelayConfigured } from '@/passport/binding/relayAddress'
 import { type ServiceRow, servicesList } from '@/shell/services/catalog'
 import { ServicesHeaderArt } from '@/shell/services/HeaderArt'
@@ -17,6 +18,7 @@ const shortcut = () => (/mac|iphone|ipad/i.test(navigator.platform) ? '⌘ K' : 
 /** Everything that the space offers besides chats and the passport. */
 export function ServicesScreen({ onOpen }: { onOpen: (id: ServiceRow['id']) => void }) {
   const withRelay = useRelayConfigured()
+  const isPlaceShown = useIsPlaceShown()
   const hasShortcut = useSession(({ jid }) => jid !== null) && !isMobileShell() // guests have none
   return (
     <div className="services">
@@ -41,7 +43,7 @@ export function ServicesScreen({ onOpen }: { onOpen: (id: ServiceRow['id']) => v
             <Row
               leading={<Icon name={icon} size={20} />}
               title={<b>{title}</b>}
-              detail={lead}
+              detail={id === 'map' && isPlaceShown ? 'Ваше место сейчас видно.' : lead}
               onClick={() => onOpen(id)}
             />
           </li>
