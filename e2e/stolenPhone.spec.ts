@@ -20,6 +20,13 @@ async function write(page: Page, to: string, text: string): Promise<void> {
   await page.getByRole('button', { name: 'Отправить' }).click()
 }
 
+/** Refuses a new device in the open list, and says so once more. */
+async function refuse(page: Page, deviceId: string): Promise<void> {
+  const device = page.getByRole('dialog').getByRole('listitem').filter({ hasText: deviceId })
+  await device.getByRole('button', { name: 'Не доверять' }).click()
+  await page.getByRole('dialog', { name: 'Подтверждение' }).getByRole('button', { name: 'Не доверять' }).click()
+}
+
 test('a phone that is refused gets nothing more and passes for nobody; the other one is still written to', async ({
   people,
 }) => {
@@ -33,7 +40,7 @@ test('a phone that is refused gets nothing more and passes for nobody; the other
 
   await write(here, boris.name, 'Только на настоящий')
   const device = (id: string) => here.getByRole('dialog').getByRole('listitem').filter({ hasText: id })
-  await device(stolenId).getByRole('button', { name: 'Не доверять' }).click()
+  await refuse(here, stolenId)
   await expect(device(stolenId)).toContainText('Не доверено')
   await device(phoneId).getByRole('button', { name: 'Подтвердить отпечаток' }).click()
   await here.getByRole('button', { name: 'Доверять устройству' }).click()
@@ -112,8 +119,7 @@ test('what a thief says and changes in a friend’s name counts for nothing once
 
   await here.getByRole('button', { name: 'Ещё', exact: true }).last().click()
   await here.getByRole('menuitem', { name: 'Устройства OMEMO…' }).click()
-  const device = here.getByRole('dialog').getByRole('listitem').filter({ hasText: stolenId })
-  await device.getByRole('button', { name: 'Не доверять' }).click()
+  await refuse(here, stolenId)
   await here.getByRole('button', { name: 'Готово' }).click()
   for (let start = 0; start < 3; start++) {
     await expect(message(here, 'Одолжи денег')).toContainText('Недоверенное устройство · возможна подмена')

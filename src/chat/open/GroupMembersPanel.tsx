@@ -37,6 +37,7 @@ function chooseNextColor(room: string, nick: string): void {
 function readingState(allowed: boolean, gap: ReadingGap | undefined): string {
   if (!allowed) return 'не читает вас'
   if (gap === 'newDevice') return 'новое устройство не читает вас'
+  if (gap === 'refusedOne') return 'читает вас не везде: одному устройству вы не доверяете'
   return gap ? `не читает вас: ${WHY_UNREAD[gap]}` : 'читает вас'
 }
 
@@ -47,6 +48,9 @@ interface MemberProps {
   gap?: ReadingGap
   onDecide: (jid: string, allow: boolean) => Promise<void>
 }
+
+/** The user's word on a device is missing, or it may have been a mistake. */
+const isOnDevices = (gap: ReadingGap | undefined) => gap === 'newDevice' || gap === 'refused' || gap === 'refusedOne'
 
 /** Lets somebody read what the user writes in the room, or no longer. The list may have moved under the press. */
 async function changeReader(account: string, room: string, jid: string, allow: boolean): Promise<void> {
@@ -102,7 +106,7 @@ function Member({ room, member, allowed, gap, onDecide }: MemberProps) {
         </p>
         {detail && <p className="ui-hint">{detail}</p>}
         {state && <p className="ui-hint">{state}</p>}
-        {realJid && gap === 'newDevice' && (
+        {realJid && allowed && isOnDevices(gap) && (
           <Button small onClick={() => openOmemoDevices(realJid)}>
             Устройства OMEMO
           </Button>

@@ -22,7 +22,7 @@ import { conversationKey, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { chatKindOf, type Contact, isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
-import { useAllowedPeople } from '@/crypto/screens/recipientsReview'
+import { useAllowedPeople, useRefusedNames } from '@/crypto/screens/recipientsReview'
 import { P2pTransferTray } from '@/media/transfer/TransferTray'
 import './open.css'
 
@@ -43,6 +43,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
   const messages = useSession((session) => session.messages[conversationKey(account, peer)] ?? NO_MESSAGES)
   const name = useChatPrefs((prefs) => prefs.displayName(contact, account))
   const allowed = useAllowedPeople(account, peer)
+  const refused = useRefusedNames(account, peer)
   const known = useSession((session) => session.conn)
   const conn = useNetwork() ? known : 'offline'
   const searchOpen = useChatScreen((screen) => screen.chatSearchOpen)
@@ -57,7 +58,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
           jid={peer}
           saved={saved}
           kind={kind}
-          status={chatStatus(contact, name, { saved, conn, allowed })}
+          status={chatStatus(contact, name, { saved, conn, allowed, refused })}
           live={!saved && conn === 'online' && contact.chatState === 'composing'}
           onBack={onBack}
         />

@@ -22,8 +22,8 @@ test.each<[string, Contact, ConnectionState, string]>([
     'its people when the subject is but its name',
     { ...group, subject: 'Поход' },
     'online',
-    '2 в группе · читают ещё 1',
+    '2 в группе · читают ещё 1 · не читают вас: Вера',
   ],
 ])('tells %s', (_what, contact, conn, status) => {
-  expect(chatStatus(contact, contact.name, { saved: false, conn, allowed })).toBe(status)
+  expect(chatStatus(contact, contact.name, { saved: false, conn, allowed, refused: 'Вера' })).toBe(status)
 })

@@ -19,10 +19,12 @@ interface ChatAround {
   conn: ConnectionState
   /** Of a room: whom the user lets read there. */
   allowed: ReadonlySet<string>
+  /** Of a room: whom he keeps from reading there, by name. */
+  refused: string
 }
 
 /** What stands under the name at the head of a chat. */
-export function chatStatus(contact: Contact, name: string, { saved, conn, allowed }: ChatAround): string {
+export function chatStatus(contact: Contact, name: string, { saved, conn, allowed, refused }: ChatAround): string {
   if (saved) return 'Заметки для себя'
   // Whatever was known of the others may be long over.
   if (conn !== 'online') return WITHOUT_LINE[conn] ?? 'Нет связи'
@@ -30,7 +32,8 @@ export function chatStatus(contact: Contact, name: string, { saved, conn, allowe
     const { subject, mucOccupants, mucAbsence } = contact
     if (mucAbsence === 'ended') return 'Группа закрыта'
     if (subject && subject !== name) return subject
-    return `${mucOccupants?.length ?? 0} в группе${readersAlsoAway(contact, allowed)}`
+    const others = refused && ` · не читают вас: ${refused}`
+    return `${mucOccupants?.length ?? 0} в группе${readersAlsoAway(contact, allowed)}${others}`
   }
   if (contact.chatState === 'composing') return 'печатает…'
   if (contact.chatState === 'paused') return 'набирал текст'

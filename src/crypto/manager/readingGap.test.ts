@@ -9,7 +9,7 @@ test.each<[string, devices: number[] | undefined, refused: number[], ReadingGap 
   ['he has none', [], [], 'noKeys'],
   ['he has the devices that we met', [11], [], undefined],
   ['he has a new phone, and the lost one is listed', [11, 12], [], 'newDevice'],
-  ['a thief has added one, which was refused', [11, 12], [12], undefined],
+  ['a thief has added one, which was refused', [11, 12], [12], 'refusedOne'],
   ['nothing but refused devices is left', [12], [12], 'refused'],
 ])('%s', (name, devices, refused, gap) => {
   const boris = `${name.replace(/\W/g, '')}@a.test`

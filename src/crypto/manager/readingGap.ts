@@ -9,7 +9,7 @@ import { cannotRead } from '@/crypto/manager/recipients'
 import { isTrustedDevice, refusedAt } from '@/crypto/trust/deviceTrust'
 
 /** Why somebody doesn't read what is written in a group, or not on all of his devices, though he is allowed to. */
-export type ReadingGap = 'newDevice' | 'noKeys' | 'hiddenKeys' | 'silent' | 'refused'
+export type ReadingGap = 'newDevice' | 'noKeys' | 'hiddenKeys' | 'silent' | 'refused' | 'refusedOne'
 
 /** Undefined also while his keys haven't been asked for. Messages wait for "silent" people, not for the others. */
 export function readingGapOf(jid: string): ReadingGap | undefined {
@@ -18,7 +18,8 @@ export function readingGapOf(jid: string): ReadingGap | undefined {
   const waitsForWord = (id: number) => !isRefused(id) && !hasNoUsableKeys(jid, id) && !isTrustedDevice(jid, id)
   if (devices.some(waitsForWord)) return 'newDevice'
   if (isDeviceListUnreadable(jid) && !isDeviceListAnswered(jid)) return 'silent'
-  if (!cannotRead(jid)) return undefined
-  if (devices.some(isRefused)) return 'refused'
+  const isAnyRefused = devices.some(isRefused)
+  if (!cannotRead(jid)) return isAnyRefused ? 'refusedOne' : undefined
+  if (isAnyRefused) return 'refused'
   return isDeviceListRefused(jid) ? 'hiddenKeys' : 'noKeys'
 }

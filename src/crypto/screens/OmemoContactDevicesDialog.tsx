@@ -36,6 +36,10 @@ function whyNone(peer: string): string {
     : 'Собеседник ещё не входил в программу.'
 }
 
+/** Most new devices are a friend's new phone, and nobody tells him why nothing comes there. */
+const REFUSING_NEW =
+  'Это новое устройство. Если собеседник сменил телефон, это он и есть: там не прочитают то, что вы пишете.'
+
 /** The devices that can read what is written to a contact, and the user's decision on each. */
 export function OmemoContactDevicesDialog({
   peerJid,
@@ -67,12 +71,14 @@ export function OmemoContactDevicesDialog({
   }
 
   async function decide(device: OwnDeviceRow, level: 'verified' | 'untrusted'): Promise<void> {
-    const { deviceId, fingerprint } = device
+    const { deviceId, fingerprint, trust } = device
     setBusy('trust')
     setRefusal('')
     try {
       const question = `Вы сверили отпечаток устройства ${deviceId} с собеседником голосом или лично?\n\n${fingerprint}${silencedBy(device)}`
       if (level === 'verified' && !(await confirmAction(question, 'Доверять устройству'))) return
+      const isNew = level === 'untrusted' && trust.reason === 'new_device'
+      if (isNew && !(await confirmAction(REFUSING_NEW, 'Не доверять', { danger: true }))) return
       if (shown.current !== devices) return // the answer was about another list
       setContactDeviceTrust(peerJid, deviceId, level, fingerprint)
       reload()
@@ -144,7 +150,7 @@ export function OmemoContactDevicesDialog({
           друг другу и сравните их. Каждый находит свой в «Паспорт → Параметры → Шифрование».
         </p>
       )}
-      {hasFingerprints && <p>Телефон потерян или заменён? Нажмите «Не доверять».</p>}
+      {hasFingerprints && <p>Новый телефон собеседника подтвердите. Потерянному или проданному откажите в доверии.</p>}
       {hasFingerprints && (
         <div className="device-decisions">
           <Button kind="plain" onClick={openEncryptionSettings}>

@@ -6,7 +6,7 @@ import { onOmemoRepairChange } from '@/crypto/manager/omemoManager'
 import { type ReadingGap, readingGapOf } from '@/crypto/manager/readingGap'
 import { isReady } from '@/crypto/manager/readiness'
 
-export const WHY_UNREAD: Readonly<Record<Exclude<ReadingGap, 'newDevice'>, string>> = {
+export const WHY_UNREAD: Readonly<Record<Exclude<ReadingGap, 'newDevice' | 'refusedOne'>, string>> = {
   noKeys: 'ещё не входил в программу',
   hiddenKeys: 'добавьте друг друга в контакты',
   silent: 'ключи не загружаются',

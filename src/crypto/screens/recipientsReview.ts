@@ -101,6 +101,14 @@ export function useRoomPeople(account: string, room: string): ReadonlySet<string
   return useMemo(() => new Set(people.split('\n').filter(Boolean)), [people])
 }
 
+/** Whom the user keeps from reading in the room, by name. */
+export function useRefusedNames(account: string, room: string): string {
+  const refused = useSyncExternalStore(onSaved, () =>
+    [...roomPeople(account, room)].flatMap(([jid, word]) => (word === 'refused' ? [jid] : [])).join('\n'),
+  )
+  return useNames(() => (refused ? refused.split('\n').map((jid) => memberName(room, jid)) : []).join(', '))
+}
+
 /** Whom the user allowed in the room besides himself, read once for all of its messages. */
 export function useAllowedPeople(account: string, room: string): ReadonlySet<string> {
   const allowed = useSyncExternalStore(onSaved, () => loadRoomRecipients(account, room).join('\n'))
@@ -130,7 +138,8 @@ export function useLeftOut(account: string, room: string): string {
   const keyless = useNames(() =>
     [...gaps]
       .flatMap(([jid, gap]) => {
-        if (gap === 'newDevice' || gap === 'refused' || (gap === 'silent' && !isOnline)) return []
+        if (gap === 'newDevice' || gap === 'refused' || gap === 'refusedOne') return []
+        if (gap === 'silent' && !isOnline) return []
         return `${memberName(room, jid)} (${WHY_UNREAD[gap]})`
       })
       .join(', '),
