@@ -6,9 +6,12 @@ import { reactToMessage } from '@/chat/actions/reactToMessage'
 import { resendMessage } from '@/chat/actions/sendAgain'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { QuickReactions } from '@/chat/messages/ReactionsBar'
+import { allReactors } from '@/chat/messages/reactors'
 import type { Point } from '@/chat/messages/rowContract'
 import { downloadKeyOf } from '@/chat/messages/RowMedia'
+import { useNames } from '@/core/chatprefs/chatName'
 import { type ChatMessage, isWhisper } from '@/core/session/chatMessage'
+import { useSession } from '@/core/session/sessionStore'
 import { ContextMenu, type ContextMenuItem } from '@/look/menu/ContextMenu'
 import { useDownloadJobs } from '@/media/download/downloadJobs'
 
@@ -34,6 +37,8 @@ export function MessageMenu({ peer, isRoom, message, at, ...then }: MessageMenuP
     icon: 'copy',
     onClick: () => void copyMessageText(message),
   }
+  // On a phone nothing else tells whose they are: a tap on one adds the user's own.
+  const reactors = useNames(() => allReactors(peer, useSession.getState().jid ?? '', message))
   if (message.retracted) return <ContextMenu {...at} items={[copy]} onClose={then.onClose} />
 
   const items: (ContextMenuItem | false)[] = [
@@ -85,18 +90,21 @@ export function MessageMenu({ peer, isRoom, message, at, ...then }: MessageMenuP
       },
   ]
   const header = (
-    <div className="menu-reactions">
-      <QuickReactions
-        onPick={(emoji) => {
-          then.onClose()
-          reactToMessage(peer, message, emoji)
-        }}
-        onMore={(point) => {
-          then.onClose()
-          then.onMoreReactions(point)
-        }}
-      />
-    </div>
+    <>
+      {reactors && <p className="menu-reactors">{reactors}</p>}
+      <div className="menu-reactions">
+        <QuickReactions
+          onPick={(emoji) => {
+            then.onClose()
+            reactToMessage(peer, message, emoji)
+          }}
+          onMore={(point) => {
+            then.onClose()
+            then.onMoreReactions(point)
+          }}
+        />
+      </div>
+    </>
   )
   return <ContextMenu {...at} items={items.filter((item) => item !== false)} header={header} onClose={then.onClose} />
 }

@@ -1,5 +1,7 @@
 import type { MouseEvent } from 'react'
+import { reactorNames } from '@/chat/messages/reactors'
 import type { MessageRowProps, Point } from '@/chat/messages/rowContract'
+import { useNames } from '@/core/chatprefs/chatName'
 import { sameBareJid } from '@/core/jid'
 import { IconButton } from '@/look/controls/IconButton'
 import { QUICK_EMOJIS } from '@/xmpp/sending/emojiTables'
@@ -41,31 +43,41 @@ function keepOffMessage(picker: HTMLElement | null): void {
     picker.dataset.above = ''
 }
 
-/** The reactions to a message and, while it is open, the quick picker. */
-export function ReactionsBar({ chat, message, reacting }: Pick<MessageRowProps, 'chat' | 'message' | 'reacting'>) {
-  const { account, actions } = chat
+type BarProps = Pick<MessageRowProps, 'chat' | 'message'>
+
+function Reactions({ chat: { peer, account, actions }, message }: BarProps) {
   const reactions = Object.entries(message.reactions ?? {}).filter(([, people]) => people.length > 0)
+  const names = useNames(() => reactions.map(([, people]) => reactorNames(peer, account, people)).join('\n')).split(
+    '\n',
+  )
+  return reactions.map(([emoji, people], at) => (
+    <button
+      key={emoji}
+      type="button"
+      className="reaction"
+      title={names[at]}
+      aria-pressed={people.some((jid) => sameBareJid(jid, account))}
+      onClick={({ detail, currentTarget }) => {
+        const goes = people.every((jid) => sameBareJid(jid, account))
+        if (goes && detail === 0) currentTarget.closest<HTMLElement>('.msg')?.focus() // pressed by keyboard
+        actions.react(message, emoji)
+      }}
+    >
+      {emoji} <span>{people.length}</span>
+    </button>
+  ))
+}
+
+/** The reactions to a message and, while it is open, the quick picker. */
+export function ReactionsBar({ chat, message, reacting }: BarProps & Pick<MessageRowProps, 'reacting'>) {
+  const { actions } = chat
+  const hasReactions = Object.values(message.reactions ?? {}).some((people) => people.length > 0)
   const keepInside = (event: MouseEvent) => event.stopPropagation()
   return (
     <>
-      {reactions.length > 0 && (
+      {hasReactions && (
         <div className="reactions" onClick={keepInside}>
-          {reactions.map(([emoji, people]) => (
-            <button
-              key={emoji}
-              type="button"
-              className="reaction"
-              title={people.join(', ')}
-              aria-pressed={people.some((jid) => sameBareJid(jid, account))}
-              onClick={({ detail, currentTarget }) => {
-                const goes = people.every((jid) => sameBareJid(jid, account))
-                if (goes && detail === 0) currentTarget.closest<HTMLElement>('.msg')?.focus() // pressed by keyboard
-                actions.react(message, emoji)
-              }}
-            >
-              {emoji} <span>{people.length}</span>
-            </button>
-          ))}
+          <Reactions chat={chat} message={message} />
         </div>
       )}
       {reacting && (
