@@ -19,12 +19,11 @@ import { ShownElsewhere } from '@/media/map/ShownElsewhere'
 import { TileConsent } from '@/media/map/TileConsent'
 import { TileMap } from '@/media/map/TileMap'
 import { useMapView } from '@/media/map/useMapView'
-import { useOwnSharerNames, useSilentElsewhere } from '@/media/map/useOwnSharerNames'
+import { useIsPlaceShown, useOwnSharerNames, useSilentElsewhere } from '@/media/map/useOwnSharerNames'
 
 /** Changes whether the others see the user. */
 export function OwnPlaceButton() {
-  const share = usePlaceChoice(({ geoShare }) => geoShare)
-  const isShown = useOwnSharerNames().length > 0 || share
+  const isShown = useIsPlaceShown()
   const { change, question } = usePlaceSwitch()
   return (
     <>
@@ -73,6 +72,12 @@ function routeText(me: DomvaraPosition | undefined, target: DomvaraPosition | un
   return `до ${target.nick || target.name}: ${formatDistance(metres)} по прямой · пешком ${walk} · на машине ${drive}`
 }
 
+function whenThere(pin: DomvaraPosition | undefined, now: number): string {
+  if (!pin?.sharing) return 'Место скрыто'
+  const ago = formatSeenAgo(pin.ts, now)
+  return isDomvaraPositionFresh(pin, now) ? ago : `Последнее место · ${ago}`
+}
+
 interface PeopleOnMapProps {
   entries: readonly PeopleEntry[]
   positions: readonly DomvaraPosition[]
@@ -84,8 +89,9 @@ interface PeopleOnMapProps {
 /** The map, the list of people beside it, and the way to the chosen one. */
 export function PeopleOnMap({ entries, positions, now, ownPlaceButton }: PeopleOnMapProps) {
   const [chosen, setChosen] = useState('')
-  const pins = entries.flatMap(({ on, pin }) => (on && pin ? [pin] : []))
-  const me = pins.find((pin) => pin.mine) ?? positions.find((pin) => pin.mine && isDomvaraPositionFresh(pin, now))
+  // Whose phone fell silent hides from nobody: one looks for him where he was last.
+  const pins = entries.flatMap(({ pin }) => (pin?.sharing ? [pin] : []))
+  const me = positions.find((pin) => pin.mine && isDomvaraPositionFresh(pin, now))
   const target = pins.find((pin) => !pin.mine && pin.key === chosen)
   const map = useMapView({ zoom: 12, height: 280, me, all: pins })
   const { view, follow } = map
@@ -100,7 +106,13 @@ export function PeopleOnMap({ entries, positions, now, ownPlaceButton }: PeopleO
       <div className="map-frame">
         <TileMap map={map} lines={me && target ? [{ kind: 'route', points: [me, target] }] : []}>
           {pins.map((pin) => (
-            <MapPin key={pin.key} view={view} person={pin} onClick={() => choose(pin)} />
+            <MapPin
+              key={pin.key}
+              view={view}
+              person={pin}
+              gone={!isDomvaraPositionFresh(pin, now)}
+              onClick={() => choose(pin)}
+            />
           ))}
         </TileMap>
         <MapButtons map={map}>
@@ -125,9 +137,9 @@ export function PeopleOnMap({ entries, positions, now, ownPlaceButton }: PeopleO
                 <Row
                   leading={pin ? <GeoEmoji icon={pin.icon} /> : <span className="geo-emoji">·</span>}
                   title={name}
-                  detail={on && pin ? formatSeenAgo(pin.ts, now) : 'Место скрыто'}
+                  detail={whenThere(pin, now)}
                   selected={pin !== undefined && pin === target}
-                  onClick={on && pin ? () => choose(pin) : undefined}
+                  onClick={pin?.sharing ? () => choose(pin) : undefined}
                 >
                   {on && pin && !pin.mine && me && <Chip onClick={() => choose(pin)}>путь</Chip>}
                 </Row>
