@@ -13,6 +13,7 @@ import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import type { ContextMenuItem } from '@/look/menu/ContextMenu'
 import { openGeoMap } from '@/media/location/geoLink'
+import { hasGeoLink } from '@/media/location/geoSession'
 
 /** Items that are there only sometimes. */
 export const only = (when: boolean, ...items: ContextMenuItem[]): ContextMenuItem[] => (when ? items : [])
@@ -75,14 +76,19 @@ export function chatContextMenuItems(jid: string, anchor?: MenuAnchor): ContextM
       icon: 'edit',
       onClick: () =>
         openPromptDialog({
-          title: 'Имя контакта',
+          title: isRoom(contact) ? 'Название – только у вас' : 'Имя контакта',
           initial: contact ? prefs.displayName(contact, account) : jid,
           onSubmit: (name) => prefs.setNickname(jid, name),
         }),
     },
     { id: 'wallpaper', label: 'Фон чата…', icon: 'image', onClick: () => void chooseWallpaper(jid) },
     { id: 'wallpaper-clear', label: 'Убрать фон', icon: 'close', onClick: () => removeWallpaper(jid) },
-    { id: 'geo', label: 'Связь GPS', icon: 'globe', onClick: () => openGeoMap(jid) },
+    {
+      id: 'geo',
+      label: hasGeoLink(jid) ? 'Связь GPS' : 'Предложить связь GPS',
+      icon: 'globe',
+      onClick: () => openGeoMap(jid),
+    },
     {
       id: 'chat-log',
       label: 'Выгрузить полные логи диалога',

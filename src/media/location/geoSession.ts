@@ -1,3 +1,4 @@
+import { bareJid } from '@/core/jid'
 import { observableStore } from '@/core/observableStore'
 import type { GeoStatus, Movement } from '@/media/location/geoElements'
 import type { Track } from '@/media/location/geoTrail'
@@ -45,6 +46,9 @@ export interface GeoSession {
 }
 
 export const useGeoSession = observableStore<GeoSession | null>(() => null)
+
+/** Whether the map with that chat is there already: otherwise opening it asks the chat. */
+export const hasGeoLink = (chat: string): boolean => useGeoSession.getState()?.peer === bareJid(chat)
 
 export function changeGeoSession(change: Partial<GeoSession>): void {
   const session = useGeoSession.getState()

@@ -121,7 +121,10 @@ export function GpsLinkPanel({ link, map, picking, onPicking }: GpsLinkPanelProp
       {pins.length > 0 ? (
         <People pins={pins} map={map} />
       ) : (
-        <p className="ui-hint">Здесь пока никого. Включите GPS, чтобы вас увидели.</p>
+        <p className="ui-hint">
+          {link.proposed ? 'Вы предложили видеть друг друга на карте.' : 'Здесь пока никого.'} Включите GPS, чтобы вас
+          увидели.
+        </p>
       )}
       <Way pins={pins} />
       <div className="map-chips">
