@@ -29,3 +29,24 @@ test('whoever read a text before the group told its own name for it counts as we
   addMessage({ ...text, stanzaIds: [{ by: room, id: 'r1' }] })
   expect(messagesWith(room)).toMatchObject([{ readBy: ['Борис', 'Вера'] }])
 })
+
+test('whoever read a text has read those before it, but for those that he couldn’t', () => {
+  const [me, room] = ['anna@a.test', 'new@groups.a.test']
+  const { setOnline, addMessage, addMessageReader } = useSession.getState()
+  setOnline(`${me}/1`)
+  const write = (id: string, mucNick?: string) => {
+    const from = mucNick ? `${room}/${mucNick}` : me
+    addMessage({ id, from, to: room, body: id, ts: Number(id), mine: !mucNick, mucNick })
+  }
+  write('1')
+  write('2')
+  addMessageReader(room, '2', 'Борис') // he may have been let in only then
+  write('3')
+  write('4')
+  write('5', 'Вера')
+  write('6')
+  addMessageReader(room, '6', 'Борис')
+  addMessageReader(room, '6', 'Вера')
+  const readBy = messagesWith(room).map((message) => message.readBy?.join())
+  expect(readBy).toEqual([undefined, 'Борис', 'Борис', 'Борис', undefined, 'Борис,Вера'])
+})

@@ -2,7 +2,7 @@ import { bareJid } from '@/core/jid'
 import { leavesAgain } from '@/core/ports'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { openConversation } from '@/core/session/conversation'
-import { findByAnyId, findSameIdentity, messageIds, replaceMessage, replaceMessages } from '@/core/session/messageIndex'
+import { findByAnyId, findSameIdentity, messageIds, replaceMessages } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { withReactions } from '@/core/session/reactions'
 import { rememberReader } from '@/core/session/readers'
@@ -29,6 +29,19 @@ function raiseReceipts(list: ChatMessage[], id: string, receipt: Receipt): ChatM
   return replaceMessages(list, new Map(raised.map((message) => [message, { ...message, receipt }])))
 }
 
+/**
+ * A mark names the newest text only: whoever saw it has seen all since the last one that he saw or wrote. A writer may
+ * have let him read only since: of whom he has seen nothing before, nothing is taken for granted.
+ */
+function seenWith(list: readonly ChatMessage[], message: ChatMessage, nick: string): ChatMessage[] {
+  const at = list.indexOf(message)
+  const writerOf = ({ mine, mucNick }: ChatMessage) => (mine ? undefined : mucNick)
+  const hasSeen = ({ readBy }: ChatMessage) => readBy?.includes(nick) === true
+  const since = list.findLastIndex((each, place) => place < at && (hasSeen(each) || writerOf(each) === nick)) + 1
+  const letHimRead = new Set(list.slice(0, since).filter(hasSeen).map(writerOf))
+  return [...list.slice(since, at).filter((each) => letHimRead.has(writerOf(each))), message]
+}
+
 export function receiptOperations(set: SetSession, get: GetSession): ReceiptOperations {
   return {
     updateReceipt(id, receipt, from) {
@@ -51,9 +64,16 @@ export function receiptOperations(set: SetSession, get: GetSession): ReceiptOper
       const chat = openConversation(set, get, room)
       if (!chat || !nick) return
       const message = findMeant(chat.list, room, id)
-      rememberReader(room, message ? messageIds(message) : [id], nick)
-      if (message && !message.readBy?.includes(nick))
-        chat.store(replaceMessage(chat.list, message, { ...message, readBy: [...(message.readBy ?? []), nick] }))
+      if (!message) return rememberReader(room, [id], nick)
+      const seen = seenWith(chat.list, message, nick)
+      for (const each of seen) rememberReader(room, messageIds(each), nick)
+      const news = seen.filter(({ readBy }) => !readBy?.includes(nick))
+      chat.store(
+        replaceMessages(
+          chat.list,
+          new Map(news.map((each) => [each, { ...each, readBy: [...(each.readBy ?? []), nick] }])),
+        ),
+      )
     },
 
     takeReactions(peer, words) {
