@@ -42,7 +42,9 @@ export function DeleteChatDialog({ request }: { request: DeleteRequest }) {
         <strong>{chatName(request.peer)}</strong>
       </p>
       <p>
-        {request.room ? 'Вы выйдете из группы. У остальных переписка останется.' : 'У собеседника переписка останется.'}
+        {request.room
+          ? 'Вы выйдете из группы. Остальные этого не увидят – скажите им сами. Переписка у них останется.'
+          : 'У собеседника переписка останется.'}
       </p>
       {!request.room && (
         <div title={online ? undefined : 'Нет связи'}>

@@ -90,7 +90,7 @@ const RowBlock = memo(function RowBlock({ view, messages, before, after, growing
             <MessageRow
               chat={view.chat}
               message={message}
-              followUp={isFollowUp(message, previous)}
+              followUp={key !== view.unreadKey && isFollowUp(message, previous)}
               followed={next !== undefined && isFollowUp(next, message) && messageIdentity(next) !== view.unreadKey}
               found={key === view.foundKey}
               selected={view.selectedKeys.has(key)}
