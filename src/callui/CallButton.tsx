@@ -8,7 +8,7 @@ type CallButtonProps = Omit<ComponentProps<'button'>, 'aria-label' | 'aria-press
   label: string
   /** Takes a call, or ends it. */
   tone?: 'answer' | 'drop'
-  /** What it stands for is switched off: pressed and struck through. */
+  /** What it stands for is switched off: it looks pressed and struck through. Its label says what a press does. */
   off?: boolean
   /** What it switches is on. */
   pressed?: boolean
@@ -44,7 +44,7 @@ export function CallButton({
       {...rest}
       className={['call-button', ...names, className].join(' ').trimEnd()}
       aria-label={label}
-      aria-pressed={off ?? pressed}
+      aria-pressed={pressed}
     >
       <Icon name={icon} size={small ? 18 : 22} />
       {children}
