@@ -45,7 +45,7 @@ import { chatOf } from '@/xmpp/receiving/messageElement'
 
 const PAGE_SIZE = 40
 
-interface HistoryOptions {
+export interface HistoryOptions {
   max?: number
   /** The page before this archive id; the newest one without it. */
   beforeId?: string
@@ -93,15 +93,6 @@ async function accessTo(chat: string, account: string, group: boolean): Promise<
   return areKeysLoaded ? 'all' : 'none'
 }
 
-/** A part of a chat's archive: from the newest entry, or the one below `beforeId`, down to a place. */
-export interface Stretch extends Pick<HistoryOptions, 'beforeId' | 'beforePlace'> {
-  chat: string
-  downTo: number
-}
-
-/** Pages with something that no history shows until the user has decided on the device that wrote it. */
-export const awaitedPages = perAccount(() => new Set<Stretch>())
-
 interface PageContent {
   messages: ChatMessage[]
   actions: ArchivedAction[]
@@ -110,7 +101,6 @@ interface PageContent {
   /** What is no message to show: receipts and read marks among it. */
   others: Element[]
   replacements: ReturnType<typeof replacementQueue>['queue']
-  awaitsDecision: boolean
 }
 
 /**
@@ -150,7 +140,6 @@ async function parsePage(
     moderated: [],
     others: [],
     replacements: queue,
-    awaitsDecision: false,
   }
   const mucNick = contactOf(chat)?.mucNick
   const archive = group ? chat : account
@@ -193,10 +182,7 @@ async function parsePage(
     const known = reading.kind === 'known' ? undefined : findByAnyId(messagesWith(chat), archiveId).find(isHere)
     if (known) page.messages.push(atEntry(known, { by: archive, id: archiveId }, ts))
     else if ('msg' in reading) page.messages.push(reading.msg)
-    if (!known && reading.kind === 'closed') {
-      closed.add(reading.msg)
-      page.awaitsDecision ||= reading.msg.omemoTrustHelp === true
-    }
+    if (!known && reading.kind === 'closed') closed.add(reading.msg)
     if (!group) page.others.push(msg)
   }
   if (access === 'all') {
@@ -296,7 +282,6 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
     const page = await parsePage(chat, account, items, access, group, owner)
     const before = beforeId ? beforePlace : undefined
     const { messages, added, firstPlace } = await storePage(chat, account, page, before, owner)
-    if (page.awaitsDecision) awaitedPages().add({ chat, beforeId, beforePlace: before, downTo: firstPlace ?? 0 })
     const firstId = found.first ?? found.items.find(({ archiveId }) => archiveId)?.archiveId
     const cleared = clearedUpTo(account, chat)
     const nothingOlder = found.complete || (cleared > 0 && page.messages.some(({ ts }) => ts <= cleared))

@@ -94,6 +94,8 @@ test('what waited in a group for a word about its device opens with it, wherever
   while (await loadOlderChatHistory(room));
   const open = () => messagesWith(room).flatMap(({ id, body }) => (body === 'Открылось' ? [id] : []))
   expect(open()).toEqual([])
+  const locked = messagesWith(room).flatMap(({ id, omemoTrustHelp }) => (omemoTrustHelp ? [id] : []))
+  expect(locked).toEqual(['old', 'first of eva', 'of eva', 'own', 'new']) // a reload mustn't hide that they wait
 
   const decideOn = (jid: string) => {
     waiting.delete(jid)

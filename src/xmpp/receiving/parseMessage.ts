@@ -83,8 +83,8 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   const { mine, sender } = envelope
   const { why, hint = '' } = closed ?? {}
   const copy = findReadableOwnCopy(envelope)
-  // It is readable already, or can't be expected to be.
-  const isSilent = mine ? copy !== undefined : options.historyReplay === true
+  // It is readable already, or can't be expected to be: unlike one that waits for the user's word.
+  const isSilent = mine ? copy !== undefined : options.historyReplay === true && why !== 'decision'
   if (isSilent && !isRequested(envelope))
     return copy
       ? { kind: 'known', msg: copy }
