@@ -1,9 +1,10 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useAssistantAccount } from '@/assistant/account'
+import { ringDue } from '@/assistant/timers/dueAlarm'
 import { watchTimers } from '@/assistant/timers/dueWatcher'
 import { changeNamedTimer, type NamedTimer, timersStore } from '@/assistant/timers/namedTimers'
-import { playTimerFinished, stopTimerSound, timerSignalReady } from '@/assistant/timers/timerSignal'
-import { timerResultText } from '@/assistant/timers/timerTexts'
+import { timerSignalReady } from '@/assistant/timers/timerSignal'
+import { dueTitle, timerResultText } from '@/assistant/timers/timerTexts'
 import { Button } from '@/look/controls/Button'
 import { Notice } from '@/look/controls/Notice'
 
@@ -11,11 +12,18 @@ import { Notice } from '@/look/controls/Notice'
 export function DueTimerHost({ blocked }: { blocked: boolean }) {
   const jid = useAssistantAccount()
   const { timers } = timersStore()
+  const busy = useRef(blocked)
+  useEffect(() => void (busy.current = blocked), [blocked])
   useEffect(() => {
-    const stop = watchTimers(jid, playTimerFinished, timerSignalReady)
+    let endRinging = () => {}
+    const ring = (due: readonly NamedTimer[]) => {
+      endRinging()
+      endRinging = ringDue(due, () => busy.current)
+    }
+    const stop = watchTimers(jid, ring, timerSignalReady)
     return () => {
       stop()
-      stopTimerSound()
+      endRinging()
     }
   }, [jid])
   const due = timers.filter(({ kind }) => kind === 'due')
@@ -31,7 +39,7 @@ function DueTimerNotice({ timer, more, jid }: { timer: NamedTimer; more: number;
     <Notice
       icon="tre-dj"
       label="Таймер ТРЕ"
-      title={`${timer.name ? `«${timer.name}»` : 'ТРЕ'} · Время вышло`}
+      title={dueTitle(timer.name)}
       action={
         <Button small onClick={() => void dismiss()}>
           Готово

@@ -14,12 +14,16 @@ import {
   timerRemainingSeconds,
   timerResultText,
 } from '@/assistant/timers/timerTexts'
+import { detectPlatform, looksLikePhone } from '@/core/platform/detect'
 import { Button } from '@/look/controls/Button'
 import { Disclosure } from '@/look/controls/Disclosure'
 import { Row } from '@/look/controls/Row'
 import './timers.css'
 
 const QUICK_MINUTES = [1, 5, 10]
+
+/** Phones stop the pages of their browsers. */
+const diesInPocket = () => detectPlatform() === 'web' && looksLikePhone()
 
 /** A higher `openRequest` opens the list again. */
 export function TimerList({ jid, openRequest }: { jid: string | null; openRequest: number }) {
@@ -44,6 +48,9 @@ export function TimerList({ jid, openRequest }: { jid: string | null; openReques
               change={(change) => void show(changeNamedTimer(jid, timer.id, change))}
             />
           ))}
+          {diesInPocket() && timers.some(({ kind }) => kind === 'running') && (
+            <p className="ui-hint">Сигнал прозвучит, пока Tremzor открыт и экран не погас.</p>
+          )}
           <div role="group" aria-label="Быстрый таймер" className="assistant-quick-timers">
             {QUICK_MINUTES.map((minutes) => (
               <Button key={minutes} small onClick={() => void show(startNamedTimer(jid, minutes * 60, ''))}>

@@ -33,6 +33,8 @@ export function timerRemainingSeconds(timer: NamedTimer): number {
 
 export const timerDisplayName = ({ name }: NamedTimer): string => name || 'Таймер'
 
+export const dueTitle = (name: string): string => `${name ? `«${name}»` : 'ТРЕ'} · Время вышло`
+
 const FAILURES: Record<Extract<TimerResult, { ok: false }>['reason'], string> = {
   limit: 'Список заполнен. Завершите или уберите один из таймеров.',
   changed: 'Таймер уже изменился. Проверьте список.',
