@@ -1,3 +1,6 @@
+import { useEffect } from 'react'
+import { onWindowModeChange, windowMode } from '@/core/window/windowMode'
+import { noticeVisit } from '@/link/session/noticeVisit'
 import { linkSessionDisplay } from '@/link/session/sessionDisplay'
 import { useLinkSession } from '@/link/session/sessionState'
 import { stopVisitor } from '@/link/session/stopVisitor'
@@ -7,8 +10,20 @@ import { AlwaysWithinReach } from '@/look/overlay/AlwaysWithinReach'
 /** Says on every screen that somebody sees this computer, and stops him. */
 export function LinkSessionPlaque() {
   const session = useLinkSession()
-  if (session.phase !== 'up' || linkSessionDisplay(session) !== 'plaque') return null
+  const isSeen = session.phase === 'up' && linkSessionDisplay(session) === 'plaque'
   const name = session.peerName || session.peer
+  // Whoever closes the window believes that nobody looks any more. A helper may put it aside again and again.
+  useEffect(() => {
+    if (!isSeen) return
+    let wasTold = false
+    return onWindowModeChange(() => {
+      const mode = windowMode()
+      if (mode === 'shown' || (mode === 'minimized' && wasTold)) return
+      wasTold = true
+      noticeVisit(`${name} видит ваш экран`, 'Чтобы остановить, откройте Tremzor.')
+    })
+  }, [isSeen, name])
+  if (!isSeen) return null
   return (
     <AlwaysWithinReach>
       <div className="link-plaque" role="status" title={name}>

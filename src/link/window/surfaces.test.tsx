@@ -103,6 +103,16 @@ it('a session can be stopped while a dialog covers everything else', async () =>
   act(() => button('Отмена')!.click())
 })
 
+it('whoever closes the window learns that somebody still sees his screen', async () => {
+  let shellSays = (_mode: string) => {}
+  const onWindowMode = (listener: typeof shellSays) => ((shellSays = listener), () => {})
+  Object.assign(window.tremzorchat!, { onWindowMode })
+  await session({ phase: 'up' })
+  for (const mode of ['minimized', 'shown', 'minimized', 'shown', 'hidden']) act(() => shellSays(mode))
+  expect(notifyShow).toHaveBeenCalledTimes(2) // a helper may put it aside again and again
+  expect(notifyShow).toHaveBeenLastCalledWith(expect.objectContaining({ title: 'Борис видит ваш экран' }))
+})
+
 it('its own window ends the session when the user closes it, and not when the program does', () => {
   const closed = vi.fn()
   const popup = () => {
