@@ -38,7 +38,7 @@ function whyNone(peer: string): string {
 
 /** Most new devices are a friend's new phone, and nobody tells him why nothing comes there. */
 const REFUSING_NEW =
-  'Это новое устройство. Если собеседник сменил телефон, это он и есть: там не прочитают то, что вы пишете.'
+  'Это новое устройство – возможно, новый телефон собеседника. На нём не прочитают то, что вы пишете.'
 
 /** The devices that can read what is written to a contact, and the user's decision on each. */
 export function OmemoContactDevicesDialog({

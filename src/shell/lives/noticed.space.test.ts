@@ -1,3 +1,4 @@
+import { conversationKey } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isChat } from '@/core/session/contact'
 import type { TestDevice } from '@/shell/testing/device'
@@ -8,11 +9,14 @@ import type { Person } from '@/xmpp/testing/people'
 
 /*
  * The list of chats tells the truth: at each chat stands how many texts and missed calls came since its reader had it
- * before his eyes on any of his devices, and the last words that were said there.
+ * before his eyes on any of his devices, and the last words that were said there. Whoever has gone out has nothing before
+ * his eyes, and a computer rings for the first text that he hasn't read.
  *
  * A step is tried by its name: STORY="anna1 writes dacha 1, boris1 opens dacha, quiet" npx vitest run src/shell/lives/noticed --silent=false
  * What devices can do stands in `loadParts` of `testing/device.ts`.
  */
+
+const RINGS_WITHIN_MS = 5000
 
 /** Instead of the time at which a call was seen: its device may have forgotten that. */
 const PERHAPS = -1
@@ -44,6 +48,7 @@ async function begin(): Promise<Life> {
     for (const device of open.keys())
       if (device.isOpen) see(device)
       else open.delete(device)
+    for (const device of family.devices) if (device.isOpen && device.platform === 'desktop') noteSilence(device)
   }
 
   /** Whoever sits before an open chat sees what comes. */
@@ -55,9 +60,49 @@ async function begin(): Promise<Life> {
       else if (!mine && !callEvent) read.get(device.person)!.add(id)
       else if (!mine && !hasSeen(device, id)) seenCalls.get(device)!.set(id, Date.now())
   }
+
+  /** Chats in which a first unread text has come, by address, and when: a computer rings for it. */
+  const awaited = new Map(family.devices.map((device) => [device, new Map<string, number>()]))
+  const silent: string[] = []
+
+  function awaitRing(device: TestDevice, chat: string, unreadBefore: number): void {
+    const isSeen = open.get(device) === chat && device.program.isWatched
+    const news = family.shown(device, chat).at(-1)
+    if (isSeen || unreadBefore > 0 || !news || news.mine || news.callEvent || news.fromArchive) return
+    awaited.get(device)!.set(family.jidOf(device, chat), Date.now())
+  }
+  function noteSilence(device: TestDevice): void {
+    for (const [jid, since] of awaited.get(device)!) {
+      if (Date.now() - since < RINGS_WITHIN_MS) continue
+      awaited.get(device)!.delete(jid)
+      const { contacts } = device.does(({ useSession }) => useSession.getState())
+      if (contacts.find((contact) => contact.jid === jid)?.unread) silent.push(`${device.name} didn’t ring for ${jid}`)
+    }
+  }
+
   for (const device of family.devices) {
-    device.onStarted = () => device.does(({ useSession }) => useSession.subscribe(() => see(device)))
-    device.onStarted()
+    device.onStarted = () => {
+      awaited.get(device)!.clear()
+      device.does(({ useSession }) =>
+        useSession.subscribe((now, before) => {
+          see(device)
+          if (now.messages === before.messages) return
+          for (const chat of family.chatsOf(device)) {
+            const jid = family.jidOf(device, chat)
+            const key = conversationKey(now.jid ?? '', jid)
+            if ((now.messages[key]?.length ?? 0) > (before.messages[key]?.length ?? 0))
+              awaitRing(device, chat, before.contacts.find((contact) => contact.jid === jid)?.unread ?? 0)
+          }
+        }),
+      )
+      const { tremzorchat } = window as { tremzorchat?: object }
+      const notifyShow = ({ peerJid = '' }: { peerJid?: string }) => {
+        awaited.get(device)!.delete(peerJid)
+        return Promise.resolve({ ok: true })
+      }
+      if (tremzorchat) Object.assign(tremzorchat, { notifyShow })
+    }
+    device.program.run(device.onStarted)
   }
 
   async function openChat(device: TestDevice, chat: string): Promise<void> {
@@ -258,7 +303,7 @@ async function begin(): Promise<Life> {
       },
     },
     gather: () => family.scrollUp(),
-    faults: () => family.devices.flatMap(faultsOf),
+    faults: () => [...silent, ...family.devices.flatMap(faultsOf)],
   }
 }
 
