@@ -63,12 +63,15 @@ async function begin(): Promise<Life> {
 
   /** Chats in which a first unread text has come, by address, and when: a computer rings for it. */
   const awaited = new Map(family.devices.map((device) => [device, new Map<string, number>()]))
+  const onlineSince = new Map<TestDevice, number>()
   const silent: string[] = []
 
   function awaitRing(device: TestDevice, chat: string, unreadBefore: number): void {
     const isSeen = open.get(device) === chat && device.program.isWatched
     const news = family.shown(device, chat).at(-1)
-    if (isSeen || unreadBefore > 0 || !news || news.mine || news.callEvent || news.fromArchive) return
+    if (isSeen || unreadBefore > 0 || !news || news.mine || news.callEvent) return
+    const came = onlineSince.get(device) ?? Infinity
+    if (news.ts < came + 5000) return // what the archive tells after a break comes in silence
     awaited.get(device)!.set(family.jidOf(device, chat), Date.now())
   }
   function noteSilence(device: TestDevice): void {
@@ -83,9 +86,12 @@ async function begin(): Promise<Life> {
   for (const device of family.devices) {
     device.onStarted = () => {
       awaited.get(device)!.clear()
+      onlineSince.delete(device)
       device.does(({ useSession }) =>
         useSession.subscribe((now, before) => {
           see(device)
+          if (now.conn !== 'online') onlineSince.delete(device)
+          else if (!onlineSince.has(device)) onlineSince.set(device, Date.now())
           if (now.messages === before.messages) return
           for (const chat of family.chatsOf(device)) {
             const jid = family.jidOf(device, chat)
