@@ -45,7 +45,7 @@ import { chatOf } from '@/xmpp/receiving/messageElement'
 
 const PAGE_SIZE = 40
 
-export interface HistoryOptions {
+interface HistoryOptions {
   max?: number
   /** The page before this archive id; the newest one without it. */
   beforeId?: string
@@ -93,6 +93,15 @@ async function accessTo(chat: string, account: string, group: boolean): Promise<
   return areKeysLoaded ? 'all' : 'none'
 }
 
+/** A part of a chat's archive: from the newest entry, or the one below `beforeId`, down to a place. */
+export interface Stretch extends Pick<HistoryOptions, 'beforeId' | 'beforePlace'> {
+  chat: string
+  downTo: number
+}
+
+/** Pages with something that no history shows until the user has decided on the device that wrote it. */
+export const awaitedPages = perAccount(() => new Set<Stretch>())
+
 interface PageContent {
   messages: ChatMessage[]
   actions: ArchivedAction[]
@@ -101,6 +110,7 @@ interface PageContent {
   /** What is no message to show: receipts and read marks among it. */
   others: Element[]
   replacements: ReturnType<typeof replacementQueue>['queue']
+  awaitsDecision: boolean
 }
 
 /**
@@ -140,6 +150,7 @@ async function parsePage(
     moderated: [],
     others: [],
     replacements: queue,
+    awaitsDecision: false,
   }
   const mucNick = contactOf(chat)?.mucNick
   const archive = group ? chat : account
@@ -282,6 +293,7 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
     const page = await parsePage(chat, account, items, access, group, owner)
     const before = beforeId ? beforePlace : undefined
     const { messages, added, firstPlace } = await storePage(chat, account, page, before, owner)
+    if (page.awaitsDecision) awaitedPages().add({ chat, beforeId, beforePlace: before, downTo: firstPlace ?? 0 })
     const firstId = found.first ?? found.items.find(({ archiveId }) => archiveId)?.archiveId
     const cleared = clearedUpTo(account, chat)
     const nothingOlder = found.complete || (cleared > 0 && page.messages.some(({ ts }) => ts <= cleared))

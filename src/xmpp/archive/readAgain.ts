@@ -10,7 +10,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { keepStoredList, readStoredList } from '@/core/storedList'
 import { catchUpArchiveAgain } from '@/xmpp/archive/archiveCatchUp'
-import { fetchMamHistory, type HistoryOptions } from '@/xmpp/archive/chatHistoryPages'
+import { awaitedPages, fetchMamHistory, type Stretch } from '@/xmpp/archive/chatHistoryPages'
 import { noteUntriedInRoom, readMissedInJoinedRooms } from '@/xmpp/archive/roomCatchUp'
 import { readWaitingAgain } from '@/xmpp/archive/syncPoint'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -32,12 +32,6 @@ export async function readArchivesAgain(keys?: { otherKeys?: boolean }): Promise
   await Promise.all([catchUpArchiveAgain(), readMissedInJoinedRooms(keys)])
 }
 
-/** A part of a chat's archive: from the newest entry, or the one below `beforeId`, down to a place. */
-interface Stretch extends Pick<HistoryOptions, 'beforeId' | 'beforePlace'> {
-  chat: string
-  downTo: number
-}
-
 /** Answers how far down it was read. What an archive no longer has doesn't keep the rest closed. */
 async function readStretch({ chat, beforeId, beforePlace, downTo }: Stretch): Promise<number> {
   const options = { keepCursor: true }
@@ -54,6 +48,10 @@ async function readStretch({ chat, beforeId, beforePlace, downTo }: Stretch): Pr
 
 /** Reads what waits in a chat for the user's word on a device. */
 async function readAwaitedIn(chat: string): Promise<void> {
+  for (const page of [...awaitedPages()].filter((each) => each.chat === chat)) {
+    await readStretch(page)
+    awaitedPages().delete(page) // what still waits was noted anew
+  }
   const archive = isRoomJid(chat) ? chat : bareJid(useSession.getState().jid)
   const isAwaited = ({ omemoError, omemoTrustHelp }: ChatMessage) => omemoError && omemoTrustHelp
   if (!messagesWith(chat).some(isAwaited)) return
