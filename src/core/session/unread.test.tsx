@@ -110,6 +110,18 @@ test('a page without the texts goes by the number that it kept, and counts nothi
   expect(row()?.unread).toBe(3)
 })
 
+test('a page that has nothing but its missed calls yet goes by what it kept, and tells of no old call as if it were new', () => {
+  const call = his(2, { body: 'Звонок', callEvent: 'missed', stanzaIds: undefined })
+  come(his(1), call)
+  session().markRead(boris)
+  come(his(3), his(4))
+  restart()
+  come(call)
+  expect([row()?.unread, row()?.lastPreview]).toEqual([2, undefined])
+  come(his(1), his(3), his(4))
+  expect(row()).toMatchObject({ unread: 2, lastPreview: '4' })
+})
+
 test('a page that has read the archive to its beginning counts the texts alone', () => {
   come(his(1), his(2))
   restart()

@@ -117,8 +117,8 @@ function countUnread(
   }
   const newest = list.findLast(isTheirs)
   const unreadToId = newest && nameOf(newest)
-  // From the mark to the newest one that was counted, all are here.
-  if (!before.unread || mamComplete || (at >= 0 && (counted || later === undefined))) {
+  // From the mark to the newest one that was counted, all are here. A missed call tells nothing of the texts around it.
+  if (!before.unread || mamComplete || (at >= 0 && !list[at]!.callEvent && (counted || later === undefined))) {
     kept().byPeer.set(peer, {})
     return { unread, unreadToId }
   }
@@ -132,6 +132,10 @@ function countUnread(
 /** Chats of which somebody still finds out whether the user looks at them. */
 const undecided = perAccount(() => new Map<string, number>())
 
+/** A page without a history of its own begins with the missed calls. What came after them is still in the archive. */
+const lacksTexts = ({ jid, mamLoaded }: Contact, list: readonly ChatMessage[]): boolean =>
+  !mamLoaded && list.every(({ callEvent }) => callEvent) && (prefs().get(jid).lastTs ?? 0) > list.at(-1)!.ts
+
 /** The contact with what its texts tell. */
 export function withTexts(account: string, contact: Contact, list: readonly ChatMessage[]): Contact {
   const { jid } = contact
@@ -144,6 +148,7 @@ export function withTexts(account: string, contact: Contact, list: readonly Chat
   }
   if (prefs().get(jid).readUpToTs === undefined) beginReading(account, contact, list)
   const { unread = 0, unreadToId } = countUnread(contact, list)
+  if (lacksTexts(contact, list)) return patchContact(contact, { unread })
   prefs().setReadState(jid, { unread, unreadToId, lastTs: last.ts })
   return patchContact(contact, {
     unread: undecided().has(jid) ? Math.min(unread, contact.unread ?? 0) : unread,
