@@ -31,6 +31,22 @@ test('a copy that opens replaces the text and ends the request for it', () => {
   expect(mergeMessageUpdate({ ...failed, receipt: 'sent' }, opened)).toEqual({ ...opened, receipt: 'sent' })
 })
 
+test('a copy from another device tells who has read the message, and what moved them', () => {
+  const here = { ...opened, ...inRoom, readBy: ['Пётр'], reactions: { '🔥': [olga] }, reactedAt: { [olga]: 2 } }
+  const there = {
+    ...opened,
+    ...inRoom,
+    readBy: ['Вера'],
+    reactions: { '❤️': [olga, 'vera@a.test'] },
+    reactedAt: { [olga]: 1 },
+  }
+  expect(mergeMessageUpdate(here, there)).toMatchObject({
+    readBy: ['Пётр', 'Вера'],
+    reactions: { '🔥': [olga], '❤️': ['vera@a.test'] },
+  })
+  expect(mergeMessageUpdate(here, { ...opened, ...inRoom })).toBeUndefined()
+})
+
 test.each([
   ['not encrypted', failed, { ...opened, encrypted: false }],
   ['of an unproven sender', failed, { ...opened, authenticatedSender: undefined }],

@@ -2,6 +2,7 @@ import { bareJid } from '@/core/jid'
 import { isHiddenMessage } from '@/core/protocol/hiddenBody'
 import { type ChatMessage, SAID_FIELDS, type StanzaId, writerOf } from '@/core/session/chatMessage'
 import { placeOf } from '@/core/session/messageOrder'
+import { withReactionsOf } from '@/core/session/reactions'
 import { isOtherEntry, isReadable, isSameEntry, isSameMessage } from '@/core/session/sameMessage'
 
 /** Whether the incoming copy opens what the stored one could not, and comes from the same person beyond doubt. */
@@ -131,5 +132,9 @@ export function mergeMessageUpdate(stored: ChatMessage, incoming: ChatMessage): 
   // A new device may first get back the words of an invitation that it couldn't read, and then the invitation itself.
   if (incoming.cabinInvite && !merged.cabinInvite && !merged.retracted && incoming.body === merged.body)
     merged = { ...merged, cabinInvite: incoming.cabinInvite }
+  // A copy from another device, or from the disk, knows what people did with the message meanwhile.
+  merged = withReactionsOf(merged, incoming)
+  const readBy = new Set([...(stored.readBy ?? []), ...(incoming.readBy ?? [])])
+  if (readBy.size > (stored.readBy?.length ?? 0)) merged = { ...merged, readBy: [...readBy] }
   return merged === stored ? undefined : merged
 }

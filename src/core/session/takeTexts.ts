@@ -8,6 +8,7 @@ import { findIdentity, findSameIdentity, insertMessages, replaceMessages } from 
 import { joinStanzaIds, mergeMessageUpdate } from '@/core/session/messageMerge'
 import { compareMessages, messageIdentity } from '@/core/session/messageOrder'
 import { noteWritten } from '@/core/session/noteWritten'
+import { withReactionsOf } from '@/core/session/reactions'
 import { withKnownReaders } from '@/core/session/readers'
 import { asItself, isChangeKnownIn, isSameMessage } from '@/core/session/sameMessage'
 import { withoutQuotes } from '@/core/session/withoutQuotes'
@@ -44,7 +45,7 @@ function heals(closed: ChatMessage, copy: ChatMessage, account: string): boolean
 function merge(known: ChatMessage, copy: ChatMessage, way: Way, account: string): ChatMessage | undefined {
   if (way === 'live' || way === 'archive') return mergeMessageUpdate(known, copy)
   if (way === 'disk' && heals(known, copy, account))
-    return { ...copy, stanzaIds: joinStanzaIds(known.stanzaIds, copy.stanzaIds) }
+    return withReactionsOf({ ...copy, stanzaIds: joinStanzaIds(known.stanzaIds, copy.stanzaIds) }, known)
   const merged = mergeMessageUpdate(known, { ...copy, place: undefined })
   // A history from another device brings its own order.
   if (way === 'disk' || copy.place === undefined || copy.place === known.place) return merged

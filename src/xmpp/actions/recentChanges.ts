@@ -36,8 +36,8 @@ export function applyChange(chat: string, change: Change): void {
   change.apply(ts)
 }
 
-/** Applies known changes again to messages of an archive page, which may hold them as they were before. */
-export function repeatChanges(chat: string, targetIds: ReadonlySet<string>): void {
-  const known = changesOf(chat).filter(({ targetId }) => targetIds.has(targetId))
+/** Applies known changes again to messages of an archive page, or to all: they may be as they were before. */
+export function repeatChanges(chat: string, targetIds?: ReadonlySet<string>): void {
+  const known = changesOf(chat).filter(({ targetId }) => targetIds?.has(targetId) ?? true)
   for (const change of known.toSorted((a, b) => a.ts - b.ts)) change.apply(change.ts)
 }

@@ -73,3 +73,11 @@ export function noteThere(chat: string, ids: readonly string[]): void {
   )
   if (found.length > 0) takeReactions(found)
 }
+
+/** The stored history came after the archive was read, as on a slow disk. */
+export function noteAllThere(chat: string): void {
+  repeatChanges(chat)
+  const waiting = [...(early().get(bareJid(chat))?.values() ?? [])].flatMap((his) => [...his.values()])
+  early().delete(bareJid(chat))
+  takeReactions(waiting)
+}

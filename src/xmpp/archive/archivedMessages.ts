@@ -37,9 +37,10 @@ export function applyArchivedAction({ peer, parsed }: ArchivedAction, { fromArch
   applyAction(peer, parsed, { fromArchive })
 }
 
-/** Applies an archived receipt or read marker of the peer to the messages before it. True when it was one. */
+/** Applies an archived receipt or read marker of the peer, or of a group's members. True when it was one. */
 export const takePeersReceipt = (message: Element, account: string): boolean =>
-  bareJid(message.attrs.from) !== account && handleReceiptOrMarker(message, { carbonSent: false, meBare: account })
+  bareJid(message.attrs.from) !== account &&
+  handleReceiptOrMarker(message, { carbonSent: false, meBare: account, archived: true })
 
 /** The user's own read marker from another device: the chat and the message id. */
 export function readElsewhere(message: Element, account: string): { chat: string; id: string } | undefined {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
+import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { encodeRecoveryReplacement } from '@/core/protocol/recoveryPayload'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -11,7 +12,7 @@ import { ensureChatHistoryLoaded, fetchMamHistory, loadOlderChatHistory } from '
 import { fakeArchive, type FakeArchive } from '@/xmpp/testing/archive'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
-import { encryption, recovery } from '@/xmpp/ports'
+import { control, encryption, recovery } from '@/xmpp/ports'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 import { plugMessaging, plugTexts, sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
@@ -198,6 +199,29 @@ test('a page shows what the peer has read', async () => {
   archive.messages = [said(anna, 'read'), mark, said(anna, 'unread')]
   await readBackwards()
   expect(messagesWith(boris).map(({ receipt }) => receipt)).toEqual(['displayed', 'delivered'])
+})
+
+test('a page of a group shows who has read its texts, and who was moved by them, however the archive is read', async () => {
+  session().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucJoined: true, mucNick: 'anna' }])
+  plug(control.isAuthenticated, () => true)
+  plug(control.open, (message) => Promise.resolve(message))
+  const byBoris = (id: string, ...children: Element[]) => {
+    const message = sayIn(room, id)
+    return xml('message', message.attrs, ...children, message.getChild('x', NS.MUC_USER))
+  }
+  const heart = xml('reactions', { xmlns: NS.REACTIONS, id: 'm1', at: '5' }, xml('reaction', {}, '❤️'))
+  archive.messages = [
+    sayIn(room, 'm1'),
+    byBoris('seen', xml('displayed', { xmlns: NS.CHAT_MARKERS, id: 'm1' })),
+    byBoris('heart', heart, xml('control', { xmlns: CONTROL_NS, kind: 'reactions' })),
+    ...Array.from({ length: 100 }, (_, n) =>
+      byBoris(`seen ${n}`, xml('displayed', { xmlns: NS.CHAT_MARKERS, id: 'x' })),
+    ),
+  ]
+  await ensureChatHistoryLoaded(room)
+  expect(messagesWith(room)).toEqual([])
+  await loadOlderChatHistory(room) // what lies between texts asks for no further scrolling
+  expect(messagesWith(room)).toMatchObject([{ id: 'm1', readBy: ['boris'], reactions: { '❤️': [boris] } }])
 })
 
 test('only what fills a chat shows as loading', async () => {

@@ -194,7 +194,7 @@ async function parsePage(
     if (known) page.messages.push(atEntry(known, { by: archive, id: archiveId }, ts))
     else if ('msg' in reading) page.messages.push(reading.msg)
     if (!known && reading.kind === 'closed') closed.add(reading.msg)
-    if (!group) page.others.push(msg)
+    page.others.push(msg)
   }
   if (access === 'all') {
     const { reactions, awaited } = await openReactions(items, account)

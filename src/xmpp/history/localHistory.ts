@@ -14,7 +14,7 @@ import { PLACE_STEP, placeOf } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { takeTexts } from '@/core/session/takeTexts'
 import { countAllTexts, storeTexts } from '@/core/session/unread'
-import { noteThere } from '@/xmpp/actions/takeReactions'
+import { noteAllThere, noteThere } from '@/xmpp/actions/takeReactions'
 import { keepCalls, readCalls } from '@/xmpp/history/callRecords'
 import { rememberChats, rememberedChats } from '@/xmpp/history/rememberedChats'
 import { lastSent } from '@/xmpp/history/sentTexts'
@@ -183,7 +183,8 @@ function takeStoredChats(owner: string, stored: Chats) {
     if (next !== list) merged[chatKey] = next
   }
   storeTexts(useSession.setState, useSession.getState, merged)
-  for (const [chatKey, list] of Object.entries({ ...messages, ...merged }))
+  for (const chatKey of Object.keys(merged)) noteAllThere(peerOfKey(owner, chatKey))
+  for (const [chatKey, list] of Object.entries(useSession.getState().messages))
     if (list.length && isChatOf(owner, chatKey) && !sameRecords(storable(list), stored[chatKey] ?? []))
       scheduleChatHistorySave(owner, chatKey)
 }

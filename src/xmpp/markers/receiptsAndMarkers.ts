@@ -98,9 +98,10 @@ interface MarkerContext {
   /** A copy of what the user sent from another device. */
   carbonSent: boolean
   meBare: string
+  archived?: boolean
 }
 
-function onDisplayed(message: Element, id: string, { carbonSent, meBare }: MarkerContext): void {
+function onDisplayed(message: Element, id: string, { carbonSent, meBare, archived }: MarkerContext): void {
   const { from = meBare, to, type } = message.attrs
   const sender = bareJid(from)
   const session = useSession.getState()
@@ -111,7 +112,7 @@ function onDisplayed(message: Element, id: string, { carbonSent, meBare }: Marke
     session.addMessageReader(sender, id, nick)
     log.debug('msg', 'muc read marker', { room: sender })
     const room = session.contacts.find((contact) => contact.jid === sender)
-    const toldAgain = getDelayStamp(message, sender) !== undefined
+    const toldAgain = archived || getDelayStamp(message, sender) !== undefined
     const isOurs = nick !== '' && nick === room?.mucNick && !isOfFormerOwner(message)
     if (isOurs) markReadElsewhere(sender, id, { toldAgain })
   } else if (!own) {
