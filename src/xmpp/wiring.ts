@@ -37,4 +37,5 @@ export function wireMessaging(): void {
     if (now.contacts !== before.contacts) closeReadNotices(now.contacts, before.contacts)
   })
   signOutSteps.join(forgetNames)
+  window.addEventListener('storage', ({ key }) => useSession.getState().followDeletions(key))
 }

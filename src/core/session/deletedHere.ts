@@ -93,6 +93,10 @@ const namesOf = (message: ChatMessage): string[] => [
   ...namesInArchive(message),
 ]
 
+/** Whether these names, also those of another device, speak of the message. */
+export const isAmong = (names: ReadonlySet<string>, message: ChatMessage): boolean =>
+  names.size > 0 && namesOf(message).some((name) => names.has(name))
+
 /**
  * In a group a stranger can write under the nick and the id of another message, which must not stay away with his. Nor
  * must the next text of a simple bot, which uses its ids again, but doesn't encrypt.
@@ -223,6 +227,12 @@ export const deletedWith = (account: string, peer: string, changeId: string): st
 
 /** By what names single messages were deleted, for a device that can't decrypt the archive's copies. */
 export const deletedNames = (account: string, peer: string): readonly string[] => load(account, peer).keys
+
+/** The chat whose deletions an item of local storage tells; none for any other. */
+export function chatOfDeletions(account: string, key: string | null): string | undefined {
+  const end = `:${bareJid(account)}`
+  return key?.startsWith(PREFIX) && key.endsWith(end) ? key.slice(PREFIX.length, -end.length) : undefined
+}
 
 /** The archive holds nothing to show from before this time; 0 for a chat that was never cleared. */
 export const clearedUpTo = (account: string, peer: string): number => load(account, peer).upTo

@@ -226,6 +226,38 @@ test('what was deleted in a group stays away when its sender sends it again, but
   expect(list(room)).toHaveLength(1)
 })
 
+test('what a simple bot says each morning under the same id stands there each day, and is deleted alone', () => {
+  const day = 86_400_000
+  const says = (n: number) => theirs({ ts: n * day, encrypted: false, stanzaIds: [{ by: me, id: `a${n}` }] })
+  session().prependMessages(olga, [says(1), says(2)])
+  session().deleteMessageLocal(olga, list()[1]!)
+  session().prependMessages(olga, [says(1), says(2), says(3)])
+  expect(list().map(({ ts }) => ts / day)).toEqual([1, 3])
+})
+
+test('what one tab deletes goes from the other too', () => {
+  const said = (n: number, more = {}) => ({
+    id: `m${n}`,
+    from: olga,
+    to: me,
+    body: `${n}`,
+    ts: n,
+    mine: false,
+    ...more,
+  })
+  const texts = [said(1), said(2), said(3, { replyToId: 'm1', replyToBody: '1' })]
+  session().addMessages(olga, texts, 'disk')
+  session().deleteMessageLocal(olga, texts[0]!)
+  session().reset() // the other tab had them, too
+  session().setOnline(`${me}/tab`)
+  session().addMessages(olga, texts, 'backup')
+  for (const key of Object.keys(localStorage)) session().followDeletions(key)
+  expect(list().map(({ id, replyToBody }) => [id, replyToBody])).toEqual([
+    ['m2', undefined],
+    ['m3', 'Сообщение удалено'],
+  ])
+})
+
 test('the chat list does not go on showing a message that was deleted here', () => {
   session().addMessage(theirs({ id: 'a', ts: 1, body: 'Первое' }))
   session().addMessage(theirs({ id: 'b', ts: 2, body: 'Второе', originId: 'o2' }))

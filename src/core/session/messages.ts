@@ -5,8 +5,9 @@ import { serverNow } from '@/core/serverTime'
 import { type ChatMessage, SAID_FIELDS } from '@/core/session/chatMessage'
 import { changeContact, findContact, patchContact } from '@/core/session/contactList'
 import { openConversation } from '@/core/session/conversation'
-import { rememberCleared, rememberDeleted } from '@/core/session/deletedHere'
+import { chatOfDeletions, deletedHere, rememberCleared, rememberDeleted } from '@/core/session/deletedHere'
 import { findSameIdentity, messageIds, replaceMessage } from '@/core/session/messageIndex'
+import { isUnsent } from '@/core/session/messageMerge'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { forgetReaders } from '@/core/session/readers'
 import { DELETED, withoutQuotes } from '@/core/session/withoutQuotes'
@@ -103,6 +104,15 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       rememberDeleted(account, peer, gone, { left, mark })
       chat.store(left)
       if (left.length === 0) get().touchContact(peer, '', serverNow())
+    },
+
+    followDeletions(key) {
+      const peer = chatOfDeletions(get().jid ?? '', key)
+      const chat = peer && conversation(peer)
+      if (!chat) return
+      const isDeleted = deletedHere('archive', chat.account, peer)
+      const gone = new Set(chat.list.filter((message) => !isUnsent(message) && isDeleted(message)))
+      if (gone.size > 0) chat.store(withoutQuotes(chat.list, gone).filter((message) => !gone.has(message)))
     },
 
     clearChat(peer) {

@@ -54,13 +54,17 @@ function isByAnother(known: ChatMessage, message: ChatMessage): boolean {
   return isOneSealed || (author !== '' && other !== '' && author !== other)
 }
 
+/** Whoever missed the server's word sends again with his next connection. Each morning a bot says the same words anew. */
+const SENT_AGAIN_MS = 60 * 60 * 1000
+
 /** Whether two messages with one id are different ones, and not one that came twice. */
 export function isOtherText(known: ChatMessage, message: ChatMessage): boolean {
   if (isSameEntry(known, message)) return false
   if (isByAnother(known, message)) return true
   const hasOtherEntry = message.stanzaIds?.some(({ by }) => known.stanzaIds?.some((other) => other.by === by))
   if (!hasOtherEntry || message.mine) return false
-  return known.body !== message.body && isReadable(known) && isReadable(message)
+  const isRepeatLater = isInClear(known) && isInClear(message) && Math.abs(known.ts - message.ts) > SENT_AGAIN_MS
+  return (isRepeatLater || known.body !== message.body) && isReadable(known) && isReadable(message)
 }
 
 /**

@@ -107,6 +107,8 @@ export interface MessageOperations {
   markMessageRetracted: (peer: string, message: ChatMessage, removalId?: string) => void
   deleteMessageLocal: (peer: string, message: ChatMessage) => void
   deleteMessagesLocal: (peer: string, messages: readonly ChatMessage[]) => void
+  /** Another tab has changed that item of local storage: what it deleted goes here too. */
+  followDeletions: (key: string | null) => void
   clearChat: (peer: string) => void
 }
 

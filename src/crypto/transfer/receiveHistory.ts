@@ -7,9 +7,8 @@ import { log } from '@/core/log/logger'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
-import { deletedHere } from '@/core/session/deletedHere'
+import { deletedHere, isAmong } from '@/core/session/deletedHere'
 import { passesHiddenChat } from '@/core/session/hiddenChats'
-import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { wait } from '@/core/wait'
@@ -194,7 +193,7 @@ function removeDeletedThere(peer: string, deleted: readonly string[] = []): void
   const names = new Set(deleted)
   const { deleteMessageLocal } = useSession.getState()
   for (const message of messagesWith(peer))
-    if (message.omemoError && names.has(messageIdentity(message))) deleteMessageLocal(peer, message)
+    if (message.omemoError && isAmong(names, message)) deleteMessageLocal(peer, message)
 }
 
 function importArchive(account: string, archived: HistoryTransferArchive['chats']) {

@@ -132,6 +132,31 @@ it('what was taken back there leaves no locked message here', async () => {
   ).toEqual(['a', 'b', 'other'])
 })
 
+it('what others wrote in a group, and was deleted there, leaves no locked message here either', async () => {
+  const session = await waitsForHistory()
+  const room = 'dacha@groups.kavinta.test'
+  const chat = [ANNA, room].toSorted().join('|')
+  const said = (id: string, more: Partial<ChatMessage>): ChatMessage => ({
+    ...written,
+    id,
+    from: room,
+    to: room,
+    mine: false,
+    mucNick: 'Боря',
+    stanzaIds: [{ by: room, id: `entry ${id}` }],
+    ...more,
+  })
+  const opened = { encrypted: true, authenticatedSender: BORIS }
+  const locked = { body: '🔒', omemoError: true, expectedSender: BORIS }
+  useSession.setState({ messages: { [chat]: [said('kept', opened)] } })
+  rememberDeleted(ANNA, room, [said('gone', opened)])
+  const notice = await noticeFor(session.payload)
+  useSession.setState({ messages: { [chat]: [said('gone', locked), said('other', locked)] } })
+  handleTransferStanza(notice)
+  await vi.waitFor(() => expect(session.onDone).toHaveBeenCalled())
+  expect(useSession.getState().messages[chat]!.map(({ id }) => id)).toEqual(['kept', 'other'])
+})
+
 it('a notice of somebody who saw the code is ignored, in a carbon too', async () => {
   const session = await waitsForHistory()
   const forged = await noticeFor(session.payload, 'eva@kavinta.test/raw')
