@@ -2,9 +2,10 @@ import { useMemo, useSyncExternalStore } from 'react'
 import { isPlainChatMode, subscribePlainChatMode } from '@/chat/composer/plainChatMode'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { memberName, useNames } from '@/core/chatprefs/chatName'
-import { sameBareJid } from '@/core/jid'
+import { bareJid, sameBareJid } from '@/core/jid'
 import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
+import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
 import { useFreshDeviceLists, useReadingGaps } from '@/crypto/screens/readingGaps'
 import { useAllowedPeople } from '@/crypto/screens/recipientsReview'
 import { Button } from '@/look/controls/Button'
@@ -20,13 +21,28 @@ function useReaders(account: string, chat: string): ReadonlySet<string> {
   return useMemo(() => (isFriend && !isPlain ? new Set([chat]) : allowed), [isFriend, isPlain, chat, allowed])
 }
 
+/** The user's own new device stands in each chat, since a thief's looks the same. */
+function OwnDeviceLine({ account }: { account: string }) {
+  const own = useMemo(() => new Set([bareJid(account)]), [account])
+  if (useReadingGaps(own).get(bareJid(account)) !== 'newDevice') return null
+  return (
+    <div className="composer-gate">
+      <Icon name="lock" size={18} />
+      <span role="status">
+        В ваш аккаунт вошли с нового устройства. Переписка закрыта там, пока вы не сверите отпечаток.
+      </span>
+      <Button onClick={openEncryptionSettings}>Проверить</Button>
+    </div>
+  )
+}
+
 /** Whose new device doesn't get the user's messages, and the way to confirm or refuse it. */
 export function NewDeviceLine({ account, chat }: { account: string; chat: string }) {
   const readers = useReaders(account, chat)
   useFreshDeviceLists(readers)
   const people = [...useReadingGaps(readers)].flatMap(([jid, gap]) => (gap === 'newDevice' ? [jid] : []))
   const names = useNames(() => people.map((jid) => memberName(chat, jid)).join(', '))
-  if (!names) return null
+  if (!names) return <OwnDeviceLine account={account} />
   // In a group the others' devices get it all the same; for one person a text waits until all of his are decided about.
   const effect = isRoomJid(chat) ? 'Там вас не прочитают' : 'Сообщения подождут'
   return (

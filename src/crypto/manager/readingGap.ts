@@ -5,6 +5,7 @@ import {
   isDeviceListUnreadable,
   knownDeviceIds,
 } from '@/crypto/manager/deviceLists'
+import { omemo } from '@/crypto/manager/managerState'
 import { cannotRead } from '@/crypto/manager/recipients'
 import { isTrustedDevice, refusedAt } from '@/crypto/trust/deviceTrust'
 
@@ -13,7 +14,7 @@ export type ReadingGap = 'newDevice' | 'noKeys' | 'hiddenKeys' | 'silent' | 'ref
 
 /** Undefined also while his keys haven't been asked for. Messages wait for "silent" people, not for the others. */
 export function readingGapOf(jid: string): ReadingGap | undefined {
-  const devices = knownDeviceIds(jid)
+  const devices = knownDeviceIds(jid).filter((id) => id !== omemo.deviceId || jid !== omemo.account)
   const isRefused = (id: number) => refusedAt(jid, id) !== undefined
   const waitsForWord = (id: number) => !isRefused(id) && !hasNoUsableKeys(jid, id) && !isTrustedDevice(jid, id)
   if (devices.some(waitsForWord)) return 'newDevice'

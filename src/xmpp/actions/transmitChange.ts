@@ -109,7 +109,7 @@ export const transmitChange = (item: QueuedChange, markWireAttempted: MarkWireAt
       { type, to: peer, id },
       change.kind === 'retract' && originIdChild(id),
       ...sealed.elements,
-      xml('store', { xmlns: NS.HINTS }),
+      xml(reacts && change.isKept ? 'no-store' : 'store', { xmlns: NS.HINTS }),
       change.kind === 'edit' && xml('active', { xmlns: NS.CHATSTATES }),
     )
     await sendConfirmed(client, stanza).catch((error: unknown) => {

@@ -150,6 +150,7 @@ function create(): TextOutbox {
       log.error('msg', 'SEND_FAIL', { id: item.id, attempts: item.attempts, error })
     },
     subscribe: (listener) => useSession.subscribe(listener),
+    isAway: (peer) => !isRoomJid(peer) && !contactOf(peer)?.resources?.length,
     defer: ({ to, ts }) => areKeysLoading() || (isRoomJid(to) && (!isMucSendReady(to) || awaitsReview(to, ts))),
   })
   onTrustNews((peers) => {

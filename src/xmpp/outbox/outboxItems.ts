@@ -30,8 +30,15 @@ export const AT_ONCE = { is: 'due', at: 0 } as const
 export type MessageChange =
   | { kind: 'retract'; targetId: string }
   | { kind: 'edit'; targetId: string; body: string }
-  /** All that the user reacts with since `at`, which earlier versions don't tell; `before`: what others see until then. */
-  | { kind: 'reactions'; targetId: string; emojis: readonly string[]; before: readonly string[]; at?: number }
+  /** All that the user reacts with since `at`, which earlier versions don't tell; `before`: what others see until then; `isKept`: the archive has it. */
+  | {
+      kind: 'reactions'
+      targetId: string
+      emojis: readonly string[]
+      before: readonly string[]
+      at?: number
+      isKept?: true
+    }
 
 /** One queued message. */
 export interface OutboxItem {

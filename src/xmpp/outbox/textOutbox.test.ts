@@ -102,6 +102,20 @@ test('a reaction that a program returns each time doesn’t go to it for ever', 
   expect(sent).toHaveLength(6)
 })
 
+test('a friend who was away is told of a heart again: an earlier version doesn’t find it in the archive', async () => {
+  let isAway = true
+  const hearts: unknown[] = []
+  start({ isAway: () => isAway, transmit: ({ change }) => Promise.resolve(void hearts.push(change)) })
+  outbox.change('bob@a.test', { kind: 'reactions', targetId: 'm1', emojis: ['🪐'], before: [] }, 1)
+  await vi.advanceTimersByTimeAsync(600_000)
+  isAway = false
+  for (const _presence of ['comes', 'comes again']) {
+    outbox.noteSeen('bob@a.test/phone')
+    await vi.advanceTimersByTimeAsync(600_000)
+  }
+  expect(hearts).toMatchObject([{ emojis: ['🪐'] }, { emojis: ['🪐'], isKept: true }])
+})
+
 test('six counted failures end in failed, with growing pauses', async () => {
   const failed = vi.fn()
   const transmit = vi.fn(() => Promise.reject(new Error('нет')))

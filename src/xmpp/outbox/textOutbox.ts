@@ -87,6 +87,8 @@ export interface OutboxHooks {
   onFailed?(item: OutboxItem): void
   /** Calls the listener on every change of account or connectivity. */
   subscribe?(listener: () => void): () => void
+  /** Whether somebody has no program open now. */
+  isAway?(peer: string): boolean
   /** True while the item may not be tried yet. */
   defer?(item: OutboxItem): boolean
   now?(): number
@@ -124,7 +126,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
   /** Set while the stored queue is read once more: nothing may overtake what another tab left there. */
   let handover: Promise<void> | undefined
   /** The last reactions that were sent, each message's newest. */
-  const reacted = new Map<string, { item: OutboxItem; at: number; repeats: number }>()
+  const reacted = new Map<string, { item: OutboxItem; at: number; repeats: number; wasAway?: boolean }>()
   /** By id: how many times reactions were sent before. */
   const repeated = new Map<string, number>()
   let resumeTimer: ReturnType<typeof setTimeout> | undefined
@@ -268,19 +270,20 @@ export function createTextOutbox(hooks: OutboxHooks) {
     const repeats = repeated.get(item.id) ?? 0
     repeated.delete(item.id)
     reacted.delete(laneOf(item)) // so that it becomes the last
-    if (repeats < MOST_REPEATS) reacted.set(laneOf(item), { item, at: now(), repeats })
+    if (repeats < MOST_REPEATS)
+      reacted.set(laneOf(item), { item, at: now(), repeats, wasAway: hooks.isAway?.(item.to) })
     if (reacted.size > REACTIONS_KEPT) reacted.delete(reacted.keys().next().value!)
   }
 
   /** Sends reactions that left, and may not have arrived, once more. `last`: and never again. */
-  function reactAgain(isLost: (item: OutboxItem, at: number) => boolean, last = false): void {
-    for (const { item, at, repeats } of reacted.values()) {
-      if (!isLost(item, at)) continue
+  function reactAgain(isLost: (item: OutboxItem, at: number, wasAway?: boolean) => boolean, last = false): void {
+    for (const { item, at, repeats, wasAway } of reacted.values()) {
+      if (!isLost(item, at, wasAway)) continue
       reacted.delete(laneOf(item))
       const isReplaced = items().some((other) => laneOf(other) === laneOf(item))
       if (item.change?.kind !== 'reactions' || isReplaced) continue
       const { emojis } = item.change // the first try may have arrived: it isn't taken back if this one fails
-      const id = outbox.change(item.to, { ...item.change, before: emojis }, item.ts, SEEN_MS)
+      const id = outbox.change(item.to, { ...item.change, before: emojis, isKept: true }, item.ts, SEEN_MS)
       repeated.set(id, last ? MOST_REPEATS : repeats + 1)
     }
   }
@@ -391,7 +394,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
     noteSeen(peer: string): void {
       resume(({ to, change }) => change?.kind === 'reactions' && sameBareJid(to, peer), SEEN_MS)
       const isLate = (at: number) => now() - at < PERHAPS_LOST_MS
-      reactAgain(({ to }, at) => sameBareJid(to, peer) && isLate(at), true)
+      // Earlier versions don't look for reactions in the archive.
+      reactAgain(({ to }, at, wasAway) => sameBareJid(to, peer) && (wasAway || isLate(at)), true)
     },
     /** The server returned a stanza that it had taken: the reader's device never came back for it. */
     noteReturned: (returned: string): void => reactAgain(({ id }) => id === returned),
