@@ -3,7 +3,8 @@ import { tap } from './support/fingers'
 import { allowWhoeverComes, enterGroup } from './support/groups'
 import { expect, type Someone, test } from './support/journey'
 import { message } from './support/messages'
-import { signIn, untilRemembered } from './support/signIn'
+import { react } from './support/reactions'
+import { signIn, signInWithKeys, untilRemembered } from './support/signIn'
 
 const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
 
@@ -23,22 +24,22 @@ test('in a group hearts reach whoever slept, and one that was taken back in her 
   }
   const hers = await inGroup(clara)
   const others = [await inGroup(anna), await inGroup(boris)]
-  const react = async (page: Page, emoji: string) => {
+  const reactWith = async (page: Page, emoji: string) => {
     await tap(page, message(page, 'Пироги готовы').locator('.msg-text'))
     await tap(page, page.getByRole('button', { name: emoji, exact: true }))
   }
   await hers.getByLabel('Сообщение', { exact: true }).fill('Пироги готовы')
   await tap(hers, hers.getByRole('button', { name: 'Отправить', exact: true }))
   for (const page of others) await expect(message(page, 'Пироги готовы')).toBeVisible()
-  await react(others[0]!, '🔥')
+  await reactWith(others[0]!, '🔥')
   await expect(message(hers, 'Пироги готовы')).toContainText('🔥 1')
   await untilRemembered(hers)
 
   const tail = await hers.evaluate(() => sessionStorage.getItem('tremzorchat-xmpp-resource'))
   await space.control('kick', `${clara.jid}/tremzorchat.web.${tail}`) // or the server waits for the page to return
   await hers.goto('about:blank')
-  await react(others[0]!, '🔥')
-  for (const page of others) await react(page, '❤️')
+  await reactWith(others[0]!, '🔥')
+  for (const page of others) await reactWith(page, '❤️')
   for (const page of others) await expect(message(page, 'Пироги готовы')).toContainText('❤️ 2')
 
   await hers.goBack()
@@ -50,4 +51,31 @@ test('in a group hearts reach whoever slept, and one that was taken back in her 
     await hers.reload()
   }
   await expect(row.getByLabel(/непрочитанных/)).toHaveCount(0)
+})
+
+test('each chat tells that somebody signed in with a new device; once confirmed it shows the notes and their hearts', async ({
+  people,
+}) => {
+  const [anna] = await people('anna')
+  const here = await anna.opens()
+  await signInWithKeys(here, anna)
+  await here.getByRole('button', { name: 'Избранное' }).first().click()
+  const line = here.getByRole('status').filter({ hasText: 'В ваш аккаунт вошли с нового устройства' })
+  await expect(line).toHaveCount(0)
+
+  const fresh = await anna.opens(phone)
+  await signInWithKeys(fresh, anna)
+  await expect(line).toBeVisible()
+  await here.getByRole('button', { name: 'Проверить', exact: true }).click()
+  await here.getByRole('listitem').getByRole('button', { name: 'Проверить', exact: true }).click()
+  await here.getByRole('button', { name: 'Отпечатки совпадают' }).click()
+  await here.getByRole('button', { name: 'Закрыть', exact: true }).click()
+  await expect(line).toHaveCount(0)
+
+  await here.getByLabel('Сообщение', { exact: true }).fill('Купить хлеб')
+  await here.getByRole('button', { name: 'Отправить', exact: true }).click()
+  await tap(fresh, fresh.getByRole('button', { name: 'Избранное' }).first())
+  await expect(message(fresh, 'Купить хлеб')).toBeVisible()
+  await react(message(here, 'Купить хлеб'))
+  await expect(message(fresh, 'Купить хлеб')).toContainText('🪐 1')
 })
