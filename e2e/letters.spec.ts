@@ -44,17 +44,49 @@ test('whatever was pressed with the mouse: what one types stands in the field, a
     await expect(here.getByRole('dialog')).toBeHidden()
   }
 
-  // He marked words elsewhere, and writes on.
-  await chat.getByText('Начало', { exact: true }).dblclick()
-  await here.getByRole('button', { name: 'Отменить' }).click()
-  await here.evaluate(() => (document.activeElement as HTMLElement).blur())
-  await here.keyboard.type('Дальше')
-  await expect(field(here)).toHaveValue('Дальше')
+  // He marks words of a message, and writes on.
+  const word = (await chat.getByText('Начало', { exact: true }).boundingBox())!
+  await here.mouse.move(word.x + 2, word.y + 9)
+  await here.mouse.down()
+  await here.mouse.move(word.x + 40, word.y + 9, { steps: 3 })
+  await here.mouse.up()
+  expect(await here.evaluate(() => getSelection()!.toString())).not.toBe('')
+  await here.keyboard.type('Ok') // Playwright has no Russian keys: such letters come without one
+  await expect(field(here)).toHaveValue('Ok')
 
   // A draft that one comes back to is written on at its end.
   await here.getByRole('button', { name: 'Избранное' }).click()
   await here.getByRole('button', { name: boris.name }).click()
   await expect(field(here)).toBeFocused()
-  await here.keyboard.type(' – больше')
-  await expect(field(here)).toHaveValue('Дальше – больше')
+  await here.keyboard.type(' – дальше')
+  await expect(field(here)).toHaveValue('Ok – дальше')
+})
+
+test('nobody is asked about devices while he writes on, but in a pause, and in the chat that it is about', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  await signIn(await boris.opens(), boris)
+  const question = page.getByRole('dialog', { name: 'Подтвердите устройства собеседника' })
+  await page.getByRole('button', { name: boris.name }).click()
+  await expect(field(page)).toBeFocused()
+  await page.keyboard.type('Привет')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('как дела? Я вот уже', { delay: 120 })
+  await expect(field(page)).toHaveValue('как дела? Я вот уже')
+  await expect(question).toBeHidden()
+
+  await page.getByRole('button', { name: 'Избранное' }).click()
+  await expect(field(page)).toHaveValue('')
+  await field(page).fill('Молоко')
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('log').getByText('Молоко')).toBeVisible()
+  await expect(question).toBeHidden()
+  await page.getByRole('button', { name: boris.name }).click()
+  await field(page).fill('')
+  await expect(question).toBeFocused()
+  await page.keyboard.press('Space') // meant for the text, it answers nothing
+  await confirmDevices(page)
 })

@@ -4,6 +4,7 @@ import { AnswerToAll } from '@/chat/composer/AnswerToAll'
 import { AttachmentPack } from '@/chat/composer/AttachmentPack'
 import type { ComposerProps } from '@/chat/composer/Composer'
 import { DirectOfferPanel } from '@/chat/composer/DirectOfferPanel'
+import { noteHeldText, useHeldQuestion } from '@/chat/composer/heldTexts'
 import { MessageField } from '@/chat/composer/MessageField'
 import { useHintProverb } from '@/chat/composer/pickHintProverb'
 import { PlainLabel, PlainToggle } from '@/chat/composer/PlainMode'
@@ -95,6 +96,7 @@ export function MessageForm({
   const isSaved = sameBareJid(to, place.owner)
 
   useEffect(() => replyDraftStore.getState().clearReply(), []) // it belongs to the chat that was open before
+  useHeldQuestion(to, onTrustRequired)
   const focusField = useFieldFocus(field, autoFocus, askingPlain || recording)
 
   function takeFiles(files: readonly File[]): void {
@@ -158,7 +160,7 @@ export function MessageForm({
     hapticMedium()
     if (written)
       void sendOrReturn(place, written, answered, (message) => {
-        if (field.current && isCurrentFileOwner(place.owner)) onTrustRequired?.(to, message)
+        if (isCurrentFileOwner(place.owner)) noteHeldText(to, message)
       })
     typing.onSend()
     void sendTogether(files, written ? undefined : answered)

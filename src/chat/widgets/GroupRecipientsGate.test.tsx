@@ -4,7 +4,8 @@ import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
 import { useSession } from '@/core/session/sessionStore'
 import { meetInRoom } from '@/crypto/trust/roomPeople'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
-import { button, mount, send } from '@/look/testing/mount'
+import { button, mount, press as key, send } from '@/look/testing/mount'
+import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { awaitsReview } from '@/xmpp/rooms/roomReview'
 
 const anna = 'anna@kavinta.test'
@@ -145,4 +146,34 @@ test('asks again by itself only when other people wait', () => {
   press('Позже')
   members('boris', 'clara')
   expect(dialog()).toContain('clara')
+})
+
+test('nobody is asked in mid-sentence, but in the next pause, and by no key that was meant for the text', () => {
+  vi.useFakeTimers({ toFake: ['performance', 'setTimeout', 'clearTimeout'] })
+  const field = document.body.appendChild(document.createElement('textarea'))
+  onTestFinished(() => (vi.useRealTimers(), field.remove()))
+  const wait = (ms: number) => act(() => void vi.advanceTimersByTime(ms))
+  field.focus()
+  field.value = 'Завтра'
+  key('а')
+  members('boris')
+  wait(10_000) // he thinks
+  expect(dialog()).toBeUndefined()
+  field.value = ''
+  key('Enter')
+  wait(1000)
+  expect(dialog()).toBeUndefined()
+  wait(3000)
+  expect(dialog()).toContain('Боря')
+  expect(document.activeElement?.role).toBe('dialog')
+
+  // "Later", before there was anything to send: now a text waits.
+  press('Позже')
+  act(() => useTextOutbox.setState({ stuck: { [room]: 'reader' } }))
+  wait(3000)
+  expect(dialog()).toContain('Боря')
+  press('Позже')
+  wait(60_000)
+  expect(dialog()).toBeUndefined()
+  expect(document.body.textContent).toContain('Сообщение ждёт: подтвердите, кто его прочтёт')
 })

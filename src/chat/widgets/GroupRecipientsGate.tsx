@@ -1,13 +1,15 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { refreshMembers } from '@/chat/open/GroupMembersPanel'
 import { bareJid, isCabinRoom, sameBareJid } from '@/core/jid'
 import { isRoom } from '@/core/session/contact'
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { askInPause } from '@/core/window/writing'
 import { GroupOmemoApprovalDialog } from '@/crypto/screens/GroupOmemoApprovalDialog'
 import { useLeftOut, useRecipientsApproval } from '@/crypto/screens/recipientsReview'
 import { Button } from '@/look/controls/Button'
 import { Icon } from '@/look/icons/Icon'
+import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 import './widgets.css'
 
@@ -47,13 +49,27 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
    * change the list under the press.
    */
   const [asked, setAsked] = useState('')
+  const [isDue, setDue] = useState(false)
   const isArchiveRead = useArchiveRead(room)
   const isInside = useSession(({ contacts }) => contactByJid(contacts, room)?.mucJoined === true)
   if (isInside && pending !== asked && (isArchiveRead || isCabinRoom(room))) {
     setAsked(pending)
     const isAnyNew = pending && (JSON.parse(pending) as string[]).some((jid) => !asked.includes(JSON.stringify(jid)))
-    if (isAnyNew && !review && !leftOut) show()
+    if (isAnyNew) setDue(true)
   }
+  // Whoever said "later" had nothing to send yet.
+  const [hadWaiting, setHadWaiting] = useState(false)
+  const hasWaiting = useTextOutbox(({ stuck }) => stuck[bareJid(room)] === 'reader') && !leftOut
+  if (hasWaiting !== hadWaiting) {
+    setHadWaiting(hasWaiting)
+    if (hasWaiting) setDue(true)
+  }
+  const ask = useEffectEvent(() => {
+    setDue(false)
+    if (!review && !leftOut) show()
+  })
+  const isAsking = isDue && isInside && isOpen
+  useEffect(() => (isAsking ? askInPause(() => ask()) : undefined), [isAsking])
 
   useEffect(() => {
     if (online && isMucSendReady(room)) refreshMembers(room)
@@ -65,7 +81,13 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
   return (
     <div className="composer-gate">
       <Icon name="lock" size={18} />
-      <span>{leftOut ? `Вас пока не читают: ${leftOut}` : 'Подтвердите участников для обмена сообщениями'}</span>
+      <span>
+        {leftOut
+          ? `Вас пока не читают: ${leftOut}`
+          : hasWaiting
+            ? 'Сообщение ждёт: подтвердите, кто его прочтёт'
+            : 'Подтвердите участников для обмена сообщениями'}
+      </span>
       {isOpen && <Button onClick={() => show()}>Проверить участников</Button>}
       {review && (
         <GroupOmemoApprovalDialog

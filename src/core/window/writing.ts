@@ -14,17 +14,25 @@ const THOUGHT_MS = 15_000
 /** Letters choose something there, or are meant for somebody else: what one tells TRE isn't for the open chat. */
 const TAKES_LETTERS = 'select, [role="menu"], [role="listbox"], [role="dialog"]'
 
-let field: HTMLElement | undefined
-/** What the last press met. */
-let press = { byMouse: false, whileWriting: false }
+/** Mostly one. A cabin's chat may stand beside another one. */
+let fields: readonly HTMLElement[] = []
+/** Of the last press: where he was writing then. */
+let press: { byMouse: boolean; field?: HTMLElement } = { byMouse: false }
 let lastTouched = -Infinity
 
-/** Makes this the field for all that is typed. The answer ends it. */
-export function holdLetters(messageField: HTMLElement): () => void {
-  field = messageField
-  return () => {
-    if (field === messageField) field = undefined
+/** Adds a message field for what is typed around it. The answer takes it away. */
+export function holdLetters(field: HTMLElement): () => void {
+  fields = [...fields, field]
+  return () => void (fields = fields.filter((other) => other !== field))
+}
+
+/** The field of the chat that has the focus; none where it could be somebody else's. */
+function fieldNear(element: Element | null): HTMLElement | undefined {
+  for (let around = element; around; around = around.parentElement) {
+    const near = fields.filter((field) => around.contains(field))
+    if (near.length > 0) return near.length === 1 ? near[0] : undefined
   }
+  return undefined
 }
 
 /** How long nobody must touch anything until he may be asked, in milliseconds. */
@@ -38,7 +46,7 @@ export function askInPause(ask: () => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const look = () => {
     const wait = timeToPause()
-    if (wait > 0) timer = setTimeout(look, wait)
+    if (wait > 0) timer = setTimeout(look, Math.min(wait, PAUSE_MS)) // a text that is sent ends the thought
     else ask()
   }
   look()
@@ -48,22 +56,24 @@ export function askInPause(ask: () => void): () => void {
 const isFocusFree = () => !isEditingField() && !document.activeElement?.closest(TAKES_LETTERS)
 
 function onMouseDown(event: MouseEvent): void {
-  if (event.defaultPrevented) press.whileWriting = false // what was pressed has a will of its own
+  if (event.defaultPrevented) press.field = undefined // what was pressed has a will of its own
   const onButton = event.target instanceof Element && event.target.closest('button, a, summary')
   // It would keep the focus, and the next Enter or space, meant for the text, would press it again.
-  if (field && onButton && press.byMouse && (press.whileWriting || isFocusFree())) event.preventDefault()
+  if (fields.length > 0 && onButton && press.byMouse && (press.field || isFocusFree())) event.preventDefault()
 }
 
 /** After a press on a message, or on nothing, one writes on; unless he marked words there. */
-function onClick(): void {
-  if (press.whileWriting && isFocusFree() && !getSelection()?.toString()) field?.focus({ preventScroll: true })
+function onClick({ detail }: MouseEvent): void {
+  const byKey = detail === 0
+  if (!byKey && isFocusFree() && !getSelection()?.toString()) press.field?.focus({ preventScroll: true })
 }
 
 function onKeyDown(event: KeyboardEvent): void {
   const { defaultPrevented, key, code, ctrlKey, metaKey, altKey } = event
   const pastes = (ctrlKey || metaKey) && !altKey && code === 'KeyV'
   const writes = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey
-  if ((writes || pastes) && !defaultPrevented && isFocusFree() && !isDialogOpen()) field?.focus() // the letter follows
+  if ((writes || pastes) && !defaultPrevented && isFocusFree() && !isDialogOpen())
+    fieldNear(document.activeElement)?.focus() // the letter follows
 }
 
 if (typeof window !== 'undefined') {
@@ -71,7 +81,7 @@ if (typeof window !== 'undefined') {
   for (const touch of ['keydown', 'input', 'pointerdown']) window.addEventListener(touch, noteTouch, { capture: true })
   const notePress = ({ pointerType }: PointerEvent) => {
     const byMouse = pointerType === 'mouse'
-    press = { byMouse, whileWriting: byMouse && document.activeElement === field }
+    press = { byMouse, field: byMouse ? fields.find((field) => field === document.activeElement) : undefined }
   }
   window.addEventListener('pointerdown', notePress, { capture: true })
   window.addEventListener('mousedown', onMouseDown)

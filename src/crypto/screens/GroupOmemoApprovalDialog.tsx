@@ -75,7 +75,7 @@ export function GroupOmemoApprovalDialog(props: GroupOmemoApprovalDialogProps) {
               Журнал
             </Button>
           )}
-          <Button autoFocus disabled={leaving} onClick={onDismiss}>
+          <Button autoFocus={cabin !== undefined} disabled={leaving} onClick={onDismiss}>
             {cabin ? 'Не входить' : 'Позже'}
           </Button>
           <Button kind="filled" disabled={leaving || !members.some(({ word }) => word === 'met')} onClick={onApprove}>
