@@ -67,10 +67,10 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
       asPicked: attachment.mode === 'file',
       spoken: false,
       waits: false,
-      remove: () => removePendingAttachment(attachment),
+      remove: () => removePendingAttachment(place.chat, attachment),
       offer() {
         const meant = addressed(place, attachment)
-        removePendingAttachment(attachment)
+        removePendingAttachment(place.chat, attachment)
         holdFile(meant)
         offerDirectly(meant)
       },
@@ -80,7 +80,7 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
   const [only, ...others] = files
 
   function changeMode(): void {
-    setPendingAttachmentMode(asFiles ? 'auto' : 'file')
+    setPendingAttachmentMode(place.chat, asFiles ? 'auto' : 'file')
     for (const { messageId } of refused) sendRefusedAs(messageId, !asFiles)
   }
 

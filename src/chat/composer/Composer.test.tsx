@@ -3,7 +3,12 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { Composer } from '@/chat/composer/Composer'
 import { isPlainChatMode, setPlainChatMode } from '@/chat/composer/plainChatMode'
 import { clearAllChatDrafts, getChatDraft } from '@/chat/drafts/chatDrafts'
-import { addPendingAttachments, getPendingAttachments, makePendingAttachment } from '@/chat/drafts/pendingAttachments'
+import {
+  addPendingAttachments,
+  clearPendingAttachments,
+  getPendingAttachments,
+  makePendingAttachment,
+} from '@/chat/drafts/pendingAttachments'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { announce, type AssistantDraftRequest } from '@/core/appBus'
 import { useSession } from '@/core/session/sessionStore'
@@ -74,22 +79,27 @@ test('while a film is uploaded the next file has its chat with the press, and on
   undo.push(() => setXmpp(null))
   const [film, next] = ['film', 'next'].map((name) => makePendingAttachment(new File([name], name), name))
   open()
-  act(() => addPendingAttachments([film!]))
+  act(() => addPendingAttachments(boris, [film!]))
   field().focus()
   press('Enter')
   await settled()
   expect(document.querySelector('[role=progressbar]')?.getAttribute('aria-valuenow')).toBe('40')
-  act(() => addPendingAttachments([next!]))
+  act(() => addPendingAttachments(boris, [next!]))
   type('Уже грузится')
   press('Enter')
   expect(field().value).toBe('')
   expect(Object.values(useSession.getState().messages).flat()).toMatchObject([{ body: 'Уже грузится' }])
-  expect(getPendingAttachments()).toEqual([])
+  expect(getPendingAttachments(boris)).toEqual([])
   expect(document.querySelector('.attachments')?.textContent).toContain('next')
+  act(() => addPendingAttachments(boris, [next!]))
   undo.pop()!()
   open('clara@kavinta.test')
   expect(document.querySelector('[role=progressbar]')).toBeNull()
   expect(document.querySelector('.attachments')).toBeNull()
+  undo.pop()!()
+  open()
+  expect(document.querySelectorAll('.attachment')).toHaveLength(3) // one goes, one waits, one was only picked
+  act(clearPendingAttachments)
   useFileOutbox.setState({ files: [] })
 })
 

@@ -78,7 +78,7 @@ export function MessageForm({
   const [pickerOpen, setPickerOpen] = useState(false)
   const pickerButton = useRef<HTMLButtonElement>(null)
   const { reply, clearReply } = replyDraftStore()
-  const picked = usePendingAttachments()
+  const picked = usePendingAttachments(to)
   const sent = useFileOutbox(({ files }) => files)
   const oneToOne = useSession(() => !isRoomJid(to))
   const plain = usePlainMode(place)
@@ -133,7 +133,7 @@ export function MessageForm({
   async function sendPlain(): Promise<void> {
     const written = read()
     const unchanged = () =>
-      field.current?.value === written && !replyDraftStore.getState().reply && getPendingAttachments() === picked
+      field.current?.value === written && !replyDraftStore.getState().reply && getPendingAttachments(to) === picked
     setAskingPlain(true)
     if ((await sendComposedInClear(place, written, unchanged)) && field.current?.value === written) {
       write('')
@@ -150,7 +150,7 @@ export function MessageForm({
     if (tooLarge) return showToast(tooLargeText(tooLarge))
 
     const written = read().trim()
-    const files = [...held, ...takePendingAttachments().map((attachment) => addressed(place, attachment))]
+    const files = [...held, ...takePendingAttachments(to).map((attachment) => addressed(place, attachment))]
     const answered = takeReply(to)
     write('')
     setPickerOpen(false)

@@ -34,10 +34,13 @@ export function addComposerFiles(
   if (impossible) return showToast(`«${impossible.name}» больше 20 ГБ – сейчас это предел прямой передачи`)
   if (isRoomJid(chat)) {
     const tooLarge = files.find(({ size }) => size > maxAttachmentBytes)
-    return tooLarge ? showToast(tooLargeText(tooLarge)) : addPendingAttachments(files)
+    return tooLarge ? showToast(tooLargeText(tooLarge)) : addPendingAttachments(chat, files)
   }
   const limit = Math.min(cachedUploadLimit() ?? MAX_ENCRYPTED_FILE_BYTES, MAX_ENCRYPTED_FILE_BYTES)
-  addPendingAttachments(files.filter(({ size }) => size <= limit))
+  addPendingAttachments(
+    chat,
+    files.filter(({ size }) => size <= limit),
+  )
   const [direct, ...others] = files.filter(({ size }) => size > limit)
   if (others.length > 0) showToast('Большие файлы отправляются напрямую (P2P) по одному')
   if (!direct) return

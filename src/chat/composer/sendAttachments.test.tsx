@@ -51,7 +51,7 @@ describe('picked files', () => {
       chat,
       Object.entries(sizes).map(([name, size]) => sized(name, size)),
     )
-    expect(getPendingAttachments().map(({ name }) => name)).toEqual(kept)
+    expect(getPendingAttachments(chat).map(({ name }) => name)).toEqual(kept)
     expect(filesTo(chat).find(({ offered }) => offered)?.name).toBe(direct)
   })
 

@@ -21,7 +21,7 @@ export function insertAssistantDraft(request: AssistantDraftRequest): boolean {
   const { jid: account, contacts } = useSession.getState()
   const contact = contacts.find(({ jid }) => jid === request.jid)
   if (!sameBareJid(account, request.owner) || !contact || isRoom(contact)) return false
-  if (getPendingAttachments().length > 0 || replyDraftStore.getState().reply) {
+  if (getPendingAttachments(request.jid).length > 0 || replyDraftStore.getState().reply) {
     request.outcome = 'busy' // the text would go out with them
     return false
   }

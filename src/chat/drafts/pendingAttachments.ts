@@ -1,3 +1,4 @@
+import { draftKey } from '@/chat/drafts/chatDrafts'
 import { observableStore } from '@/core/observableStore'
 
 /** A file that was picked and not sent yet. */
@@ -14,29 +15,40 @@ export interface PendingAttachment {
 /** The largest file that goes through the server, 1.5 GiB. */
 export const maxAttachmentBytes = 1_610_612_736
 
-/** One pack for the whole window: it goes with the next send, whatever chat is open. */
-const pack = observableStore<{ attachments: readonly PendingAttachment[] }>(() => ({ attachments: [] }))
+type Pack = readonly PendingAttachment[]
 
-export const getPendingAttachments = (): readonly PendingAttachment[] => pack.getState().attachments
-export const usePendingAttachments = (): readonly PendingAttachment[] => pack((state) => state.attachments)
+/** What was picked for a chat waits there, as its draft does: by draft key. */
+const packs = observableStore<Record<string, Pack>>(() => ({}))
+const EMPTY: Pack = []
 
-export const addPendingAttachments = (added: readonly PendingAttachment[]): void =>
-  pack.setState({ attachments: [...getPendingAttachments(), ...added] })
+export const getPendingAttachments = (chat: string): Pack => packs.getState()[draftKey(chat)] ?? EMPTY
+export const usePendingAttachments = (chat: string): Pack => packs((all) => all[draftKey(chat)] ?? EMPTY)
 
-export const removePendingAttachment = (removed: PendingAttachment): void =>
-  pack.setState({ attachments: getPendingAttachments().filter((attachment) => attachment !== removed) })
+const setPack = (chat: string, pack: Pack) => packs.setState({ [draftKey(chat)]: pack })
 
-export const clearPendingAttachments = (): void => pack.setState({ attachments: [] })
+export const addPendingAttachments = (chat: string, added: Pack): void =>
+  setPack(chat, [...getPendingAttachments(chat), ...added])
 
-/** Empties the pack for a send. */
-export function takePendingAttachments(): readonly PendingAttachment[] {
-  const taken = getPendingAttachments()
-  clearPendingAttachments()
+export const removePendingAttachment = (chat: string, removed: PendingAttachment): void =>
+  setPack(
+    chat,
+    getPendingAttachments(chat).filter((attachment) => attachment !== removed),
+  )
+
+export const clearPendingAttachments = (): void => packs.setState({}, true)
+
+/** Empties the chat's pack for a send. */
+export function takePendingAttachments(chat: string): Pack {
+  const taken = getPendingAttachments(chat)
+  setPack(chat, EMPTY)
   return taken
 }
 
-export const setPendingAttachmentMode = (mode: PendingAttachment['mode']): void =>
-  pack.setState({ attachments: getPendingAttachments().map((attachment) => ({ ...attachment, mode })) })
+export const setPendingAttachmentMode = (chat: string, mode: PendingAttachment['mode']): void =>
+  setPack(
+    chat,
+    getPendingAttachments(chat).map((attachment) => ({ ...attachment, mode })),
+  )
 
 /** A system that can't open an iPhone's photos doesn't name their type either. They are photos all the same. */
 const typeByName = (name: string) => (/\.hei[cf]$/i.test(name) ? 'image/heic' : 'application/octet-stream')

@@ -5,8 +5,10 @@ import { clearPendingAttachments, getPendingAttachments } from '@/chat/drafts/pe
 import { button, mount, send } from '@/look/testing/mount'
 import { DroppedFiles, takeDroppedFiles } from '@/shell/main/fileDrop'
 
+const boris = 'boris@kavinta.test'
+
 function Page() {
-  const { over, handlers } = useFileDrop((files) => takeDroppedFiles('boris@kavinta.test', files))
+  const { over, handlers } = useFileDrop((files) => takeDroppedFiles(boris, files))
   return (
     <div id="zone" {...handlers}>
       {over && 'отпустите'}
@@ -35,15 +37,15 @@ test('dropped documents are attached at once, pictures after the choice of their
   expect(document.body.textContent).toContain('отпустите')
   expect(drag('drop', [text, text])).toBe(false)
   expect(document.body.textContent).not.toContain('отпустите')
-  expect(getPendingAttachments().map(({ name, mode }) => [name, mode])).toEqual([
+  expect(getPendingAttachments(boris).map(({ name, mode }) => [name, mode])).toEqual([
     ['a.txt', 'auto'],
     ['a.txt', 'auto'],
   ])
 
   drag('drop', [text, picture])
-  expect(getPendingAttachments()).toHaveLength(2)
+  expect(getPendingAttachments(boris)).toHaveLength(2)
   act(() => button('Без сжатия')?.click())
-  expect(getPendingAttachments().map(({ mode }) => mode)).toEqual(['auto', 'auto', 'file', 'file'])
+  expect(getPendingAttachments(boris).map(({ mode }) => mode)).toEqual(['auto', 'auto', 'file', 'file'])
   expect(document.querySelector('[role="dialog"]')).toBeNull()
 })
 
