@@ -3,7 +3,8 @@
 import { announcedVoiceLinks } from '@/cabinmedia/presence/voiceLinks'
 import { cabinScreenState } from '@/cabinmedia/state/cabinMediaState'
 import { isTresicSource } from '@/cabinmedia/state/computerSoundFlag'
-import { bareJid } from '@/core/jid'
+import { enteredStay } from '@/cabinmedia/voice/currentStay'
+import { bareJid, isCabinRoom } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { detectPlatform } from '@/core/platform/detect'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
@@ -16,9 +17,16 @@ const PLATFORMS = { desktop: 'exe', android: 'phone', web: 'web' } as const
 
 const flag = (on: boolean) => (on ? '1' : '0')
 
+/** A cabin tells it of itself, also to whoever is in a group's call meanwhile. */
+function isMicOn(room: string | null): boolean | null {
+  const stay = enteredStay()
+  return stay && stay.room === bareJid(room) && !isCabinRoom(stay.room) ? stay.micOn : cabinScreenState().self.mic
+}
+
 /** What the user tells the room of his voice and media. */
 export function cabinPresenceAttrs(room = cabinScreenState().room): Record<string, string> {
   const { sharing, watchingScreen, self, room: shown } = cabinScreenState()
+  const mic = isMicOn(room)
   return {
     xmlns: CABIN_NS,
     v: '1',
@@ -30,7 +38,7 @@ export function cabinPresenceAttrs(room = cabinScreenState().room): Record<strin
     plat: PLATFORMS[detectPlatform()],
     robot: '1',
     tresic: flag(isTresicSource()),
-    ...(self.mic !== null && { mic: flag(self.mic) }),
+    ...(mic !== null && { mic: flag(mic) }),
     ...(watchingScreen && bareJid(room) === shown && { watch: '1' }),
   }
 }

@@ -26,7 +26,7 @@ import { followMembers } from '@/cabinmedia/voice/membership'
 import { connectPeer } from '@/cabinmedia/voice/offerAndAnswer'
 import { followTrust } from '@/cabinmedia/voice/retryAfterTrust'
 import type { JoinOptions, Stay } from '@/cabinmedia/voice/stay'
-import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
+import { emitVoice, onRoomCall } from '@/cabinmedia/voice/voiceEvents'
 import { hasCabinVoiceRoom } from '@/cabinmedia/voice/voiceLimit'
 import { emitVoiceNotice } from '@/cabinmedia/voice/voiceNotices'
 import { accountIceServers } from '@/calls/ice/accountServers'
@@ -163,6 +163,7 @@ async function enter(stay: Stay): Promise<void> {
   check()
   requirePlace(stay)
   followMembers(stay) // before the others hear of us, and call
+  tellMicrophone(stay)
   await sendCabinPresence(room, mujiElement(room))
   check()
   session.setMucCallState(room, myNick, true)
@@ -228,6 +229,19 @@ function followRoom(stay: Stay): void {
     if (room === stay.room && isCurrentStay(stay)) void leaveVoice()
   }
   stay.cleanUps.push(mucSelfGone.subscribe(leave), mucDestroyed.subscribe(leave))
+}
+
+/** In a group's call everybody sees who is muted. Cabins see to this themselves. */
+function tellMicrophone(stay: Stay): void {
+  const { room } = stay
+  if (isCabinRoom(room)) return
+  let told = stay.micOn
+  const tell = () => {
+    if (stay.micOn === told || stay.offline) return
+    told = stay.micOn
+    sendCabinPresence(room, mujiElement(room, true)).catch(() => {}) // the next one tells it
+  }
+  stay.cleanUps.push(onRoomCall(tell))
 }
 
 /** Invites the group into its call. */

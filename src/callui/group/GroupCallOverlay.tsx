@@ -1,4 +1,5 @@
-import { useEffect, useReducer, useState } from 'react'
+import { useEffect, useReducer, useState, useSyncExternalStore } from 'react'
+import { cabinRoomPeople, cabinScreenState, onCabinScreenState } from '@/cabinmedia/state/cabinMediaState'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import type { RoomCallSnapshot } from '@/cabinmedia/voice/roomCallSnapshot'
 import {
@@ -87,6 +88,7 @@ function OpenGroupCall({ call, minimized }: { call: RoomCallSnapshot; minimized:
   const contacts = useSession((session) => session.contacts)
   const own = useSession(({ jid }) => bareJid(jid))
   const myLevel = useProfileLevel(own)
+  useSyncExternalStore(onCabinScreenState, cabinScreenState) // who is muted
   const [reportOpen, setReportOpen] = useState(false)
   const toggleReport = () => setReportOpen(!reportOpen)
   if (minimized) {
@@ -109,7 +111,7 @@ function OpenGroupCall({ call, minimized }: { call: RoomCallSnapshot; minimized:
         <GroupCallCard
           name={name}
           room={call.room}
-          people={groupCallPeople(call, contacts, own, myLevel)}
+          people={groupCallPeople(call, contacts, own, myLevel, cabinRoomPeople(call.room).people)}
           reportOpen={reportOpen}
           act={{ toggleReport, minimize: () => shrink(true), callIn: () => void callPeopleIn(), leave }}
           voice={<GroupVoiceButtons micOn={call.micOn} />}

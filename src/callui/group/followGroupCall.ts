@@ -66,9 +66,13 @@ function isBack({ conn, contacts }: SessionState, room: string): boolean {
 
 /**
  * Enters the call of a group, unless the user is there. A server connection that breaks on the way only delays it, for
- * a minute. Rejects with a text for him. `wish` ends it, also on the way.
+ * a minute. Rejects with a text for him. `wish` ends it, also on the way. `micOn`: whether he was heard there before.
  */
-export async function enterGroupCall(room: string, wish = new AbortController().signal): Promise<void> {
+export async function enterGroupCall(
+  room: string,
+  wish = new AbortController().signal,
+  micOn?: boolean,
+): Promise<void> {
   const until = Date.now() + WISH_MS
   const begins = useSession.getState().conn === 'online' && isEmpty(room)
   const { sameAccount } = captureSession()
@@ -85,7 +89,9 @@ export async function enterGroupCall(room: string, wish = new AbortController().
       const isBroken = () => isUnheard || !sameConnection() || useSession.getState().conn !== 'online'
       const { cabinMicMuted, cabinPtt } = useSettings.getState()
       joining = true
-      await voice.join(room, { startMuted: cabinMicMuted || cabinPtt }).catch((error: unknown) => {
+      // Who was silent in his last talk stays so among those who talk. Who calls the others wants to be heard.
+      const isHeard = micOn ?? (begins || !cabinMicMuted)
+      await voice.join(room, { startMuted: cabinPtt || !isHeard }).catch((error: unknown) => {
         isUnheard = error instanceof VoiceOwnerTimeout
         if (!isBroken() && !wish.aborted) throw error
       })

@@ -1,4 +1,5 @@
 import { ofNick, realJid } from '@/cabinmedia/mixer/voicePrefs'
+import type { CabinMediaState } from '@/cabinmedia/state/cabinMediaState'
 import type { RoomCallPeer, RoomCallSnapshot } from '@/cabinmedia/voice/roomCallSnapshot'
 import { signalingFailureCode } from '@/cabinmedia/voice/failureCodes'
 import type { CompanionPerson } from '@/callui/stage/CompanionStage'
@@ -29,12 +30,15 @@ function lineStateText({ state, error }: Pick<RoomCallPeer, 'state' | 'error'>):
   return error && /[а-яё]/i.test(error) ? error : 'Нет связи' // what the protocol says is for the report
 }
 
-/** The user first, then the others by their nicks. */
+const MUTED = 'Микрофон выкл'
+
+/** The user first, then the others by their nicks. `signals`: what everybody in the room says of his microphone. */
 export function groupCallPeople(
   { room, myNick, micOn, peers }: RoomCallSnapshot,
   contacts: readonly Contact[],
   own: string,
   myLevel: number,
+  signals: CabinMediaState['people'] = {},
 ): GroupCallPerson[] {
   const levelOf = (jid: string) => (jid ? contactByJid(contacts, jid)?.profileLevel : undefined)
   const group = findContact(contacts, room)
@@ -46,7 +50,7 @@ export function groupCallPeople(
     color: colorOf(myNick),
     level: myLevel,
     muted: !micOn,
-    line: micOn ? 'Микрофон вкл' : 'Микрофон выкл',
+    line: micOn ? 'Микрофон вкл' : MUTED,
     active: true,
     failed: false,
   }
@@ -55,13 +59,15 @@ export function groupCallPeople(
     const jid = group ? realJid(group, nick) : ''
     const failed = state === 'failed'
     const unconfirmed = failed && jid !== '' && hasUnconfirmedDevice(jid)
+    const muted = state === 'active' && ofNick(signals, nick)?.mic === false // earlier versions don't say
     return {
       id: nick,
       name: nameInRoom(room, nick, jid),
       jid,
       color: colorOf(nick),
       level: levelOf(jid),
-      line: unconfirmed ? 'Новое устройство: сверьте отпечаток' : lineStateText(peer),
+      muted,
+      line: unconfirmed ? 'Новое устройство: сверьте отпечаток' : muted ? MUTED : lineStateText(peer),
       active: state === 'active',
       failed,
       unconfirmed,

@@ -58,12 +58,14 @@ test('whoever is called like something that every record has is only a name', ()
 })
 
 test.each([
-  [{ cabinMicMuted: true }, true],
-  [{ cabinPtt: true }, true],
-  [{}, false],
-])('nobody is heard by surprise in a group’s call: %o', async (settings, startMuted) => {
+  [{ cabinMicMuted: true }, ['Борис'], true],
+  [{ cabinMicMuted: true }, [], false], // whoever calls the others wants to be heard
+  [{ cabinPtt: true }, [], true],
+  [{}, ['Борис'], false],
+])('nobody is heard by surprise in a group’s call: %o with %o in it', async (settings, callNicks, startMuted) => {
   const join = vi.spyOn(roomCallManager, 'join').mockResolvedValue()
   useSession.getState().setOnline('anna@kavinta.test/desk')
+  useSession.setState({ contacts: [{ jid: 'group@kavinta.test', name: 'Поход', kind: 'group', callNicks }] })
   useSettings.getState().patch({ cabinMicMuted: false, cabinPtt: false, ...settings })
   await enterGroupCall('group@kavinta.test')
   expect(join).toHaveBeenLastCalledWith('group@kavinta.test', { startMuted })

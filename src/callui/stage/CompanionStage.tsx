@@ -135,9 +135,11 @@ function Companion({ person, at, size, speaking }: CompanionProps) {
       <span className="companion-planet" title={muted || undefined}>
         <PlanetAvatar level={level} size={size} letter={letter} />
       </span>
-      <ParticipantAudioBadges {...flags} />
-      <span className="companion-name ui-cut" title={name}>
-        <bdi>{name}</bdi>
+      <span className="companion-name">
+        <ParticipantAudioBadges {...flags} />
+        <span className="ui-cut" title={name}>
+          <bdi>{name}</bdi>
+        </span>
       </span>
     </div>
   )
