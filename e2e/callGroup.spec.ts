@@ -44,6 +44,11 @@ test('a group talks: people find the way in, shrink the call, and are heard agai
   await press(there, 'Войти в звонок')
   for (const page of [here, there]) await expect.poll(() => heard(page), { timeout: 60_000 }).toBeGreaterThan(0.03)
 
+  await press(there, 'Выключить микрофон')
+  await expect(card(here).getByRole('listitem').last()).toContainText('Микрофон выкл')
+  await press(there, 'Включить микрофон')
+  await expect(card(here).getByRole('listitem').last()).toContainText('На линии')
+
   await press(here, 'В чат (звонок продолжается)')
   await expect(here.locator('html')).toHaveAttribute('data-call-pip', '1')
   await expect(here.getByText('Звонок группы · 2')).toBeVisible()
@@ -99,8 +104,8 @@ test('a call over a dialog, one to somebody who talks, and a third person with w
   await press(there, 'Ответить')
   for (const page of [here, there]) await expect(card(page)).toContainText('На линии', { timeout: 45_000 })
   await press(third, 'Позвонить')
-  await expect(card(third)).toContainText('Звонок · Ошибка – Собеседник сейчас в другом звонке')
-  await expect(card(third).getByRole('region', { name: 'Отчёт о звонке' }).getByRole('listitem').first()).toBeVisible()
+  await expect(card(third).getByText('Собеседник сейчас в другом звонке', { exact: true })).toBeVisible()
+  await expect(card(third).getByRole('region', { name: 'Отчёт о звонке' })).toBeHidden()
   await press(third, 'Закрыть')
   await expect(third.getByRole('button', { name: 'Позвонить' })).toBeEnabled()
 

@@ -77,11 +77,11 @@ const STATES: State[] = [
       silentDevice: true,
       error: 'Нет доверенных устройств собеседника. Откройте «Устройства OMEMO» и сверьте отпечаток с собеседником.',
     },
-    view: { reportOpen: true },
   },
+  { title: 'Занято', call: { state: 'failed', error: 'Собеседник сейчас в другом звонке' } },
   {
     title: 'Ошибка',
-    call: { state: 'failed', error: 'Собеседник сейчас в другом звонке' },
+    call: { state: 'failed', iceState: 'failed', error: 'Связь не восстановилась за 30 с' },
     view: { reportOpen: true },
   },
   {

@@ -14,7 +14,6 @@ import { noteRefusal, tellOwnDevices } from '@/calls/lifecycle/dealtCalls'
 import { repeatWithEachLine, say, sayAgain } from '@/calls/lifecycle/lastWord'
 import { MIC_PROMPT_NOTE } from '@/calls/lifecycle/startCall'
 import { armConnecting } from '@/calls/recovery/callRecovery'
-import { VoiceOwnerTimeout } from '@/calls/voice/voiceOwnership'
 import { onDeviceSeen } from '@/xmpp/client/onDeviceSeen'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
@@ -55,8 +54,7 @@ async function takeVoiceOnceOnline(call: Call): Promise<boolean> {
     try {
       return await takeVoice(call)
     } catch (error) {
-      const isUnheard = error instanceof LineBroke || error instanceof VoiceOwnerTimeout
-      if (!isUnheard || !isGoing(call)) throw error
+      if (!(error instanceof LineBroke) || !isGoing(call)) throw error
       log.warn('call', 'no voice yet', error)
       await wait(LOOK_MS)
     }

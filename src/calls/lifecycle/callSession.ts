@@ -41,3 +41,6 @@ export type CallListener = (event: CallEvent) => void
 /** Only a live call blocks another one. */
 export const isLiveCall = (session: CallSession | null | undefined): session is CallSession =>
   session != null && session.state !== 'ended' && session.state !== 'failed'
+
+/** Its connection failed, which a report can explain. A friend who talks to somebody else, or no line, needs none. */
+export const hasBroken = ({ state, iceState }: CallSession): boolean => state === 'failed' && iceState !== undefined

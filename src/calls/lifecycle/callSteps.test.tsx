@@ -99,6 +99,8 @@ test('who called twice isn’t heard again once the line about it is deleted', (
   expect(messagesWith(BORIS)).toEqual([])
 })
 
+const TAKEN = 'ended: Вы ответили в другом месте'
+
 test.each<Case>([
   { call: 'outgoing proposing', step: 'ringing', gives: 'ringing' },
   { call: 'outgoing ringing', step: 'busy', gives: 'failed: Собеседник сейчас в другом звонке' },
@@ -109,11 +111,11 @@ test.each<Case>([
   { call: 'outgoing active', step: 'busy', gives: 'active' },
   { call: 'incoming ringing', step: 'retract', gives: 'ended', missed: true },
   { call: 'incoming connecting', step: 'retract', gives: 'ended' },
-  { call: 'incoming ringing', step: 'accept', from: `${ANNA}/there`, gives: 'ended' },
+  { call: 'incoming ringing', step: 'accept', from: `${ANNA}/there`, gives: TAKEN },
+  { call: 'incoming ringing', step: 'accept', gives: TAKEN },
   { call: 'incoming ringing', step: 'reject', from: `${ANNA}/there`, gives: 'ended' },
   { call: 'incoming connecting', step: 'accept', from: `${ANNA}/here`, gives: 'connecting' },
   // The caller tells all devices that one has answered.
-  { call: 'incoming ringing', step: 'accept', gives: 'ended' },
   { call: 'incoming ringing', step: 'accept', from: 'eve@kavinta.test/a', gives: 'ringing' },
   { call: 'incoming ringing', step: 'accept', id: 'another', gives: 'ringing' },
   { call: 'incoming connecting', step: 'accept', gives: 'connecting' },

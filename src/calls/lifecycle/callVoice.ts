@@ -2,7 +2,7 @@ import { leaveRoomVoice } from '@/calls/ports'
 import type { Call } from '@/calls/lifecycle/call'
 import { endLocally, isGoing, silenceTones, toast } from '@/calls/lifecycle/currentCall'
 import { hangUp } from '@/calls/lifecycle/endCall'
-import { startVoiceOwnership, type VoiceHandle, type VoiceLoss } from '@/calls/voice/voiceOwnership'
+import { startVoiceOwnership, type VoiceHandle, type VoiceLoss, VoiceOwnerTimeout } from '@/calls/voice/voiceOwnership'
 
 const ELSEWHERE = 'Разговор продолжен в другом месте'
 const UNCONFIRMED = 'Не удалось подтвердить голосовую сессию. Подключитесь снова'
@@ -41,7 +41,8 @@ async function claimVoice(call: Call): Promise<VoiceHandle> {
     claim.holds = true
     return voice
   } catch (error) {
-    throw claim.broke ? new LineBroke(NO_LINE, { cause: error }) : error
+    // The line may be dead for half a minute before anybody notices.
+    throw claim.broke || error instanceof VoiceOwnerTimeout ? new LineBroke(NO_LINE, { cause: error }) : error
   }
 }
 

@@ -33,7 +33,7 @@ export function dealtWithElsewhere(id: string, saidAt?: number): void {
   log.info('call', '[call] ответили с другого своего устройства')
   const isDeclined = refusalOf(id) !== undefined
   callReport('ok', isDeclined ? 'звонок отклонён на другом устройстве' : 'трубку взяли на другом вашем устройстве')
-  endLocally(call, 'ended')
+  endLocally(call, 'ended', isDeclined ? undefined : 'Вы ответили в другом месте')
 }
 
 const callersWord = (caller: string, id: string) => `${caller} ${id}`

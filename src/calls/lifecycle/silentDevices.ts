@@ -27,7 +27,8 @@ export function watchSilentDevices(call: Call): void {
 
 /** A program that is online says at once that it rings. */
 const SILENCE_MS = 6000
-const SILENCE_NOTE = 'Пока не звонит. Если это устройство у вас новое, собеседник должен сначала сверить его отпечаток'
+const SILENCE_NOTE =
+  'Пока не звонит: у собеседника, похоже, нет связи. Если это устройство у вас новое, он должен сначала сверить его отпечаток'
 
 /** The other way round only the peer can help: his device opens nothing of ours, and can't say so. */
 export function armSilence(call: Call): void {

@@ -71,6 +71,7 @@ function CallHead({ card, act, voices }: CallCardProps) {
     reason,
     note,
     silentDevice,
+    broken,
     warning,
     state,
     ringsHere,
@@ -80,7 +81,7 @@ function CallHead({ card, act, voices }: CallCardProps) {
     inviteOpen,
     canMinimize,
   } = card
-  const tone = state === 'failed' ? ' call-line-failed' : warning ? ' call-line-warning' : ''
+  const tone = broken ? ' call-line-failed' : warning ? ' call-line-warning' : ''
   const over = state === 'ended' || state === 'failed'
   return (
     <header className="call-head" {...{ [CLEAR_OF_TOASTS]: '' }}>

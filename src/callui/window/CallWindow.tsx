@@ -83,7 +83,7 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
         className={`call-veil${over ? ' call-over' : ''}`}
         role="dialog"
         aria-modal={!over}
-        aria-label={`${card.title}, ${card.name}`}
+        aria-label={`${card.ringsHere ? card.title : 'Звонок'}, ${card.name}`}
         tabIndex={-1}
       >
         <CallCard

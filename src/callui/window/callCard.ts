@@ -1,5 +1,5 @@
 import { callHasVideo } from '@/calls/devices/callVideo'
-import type { CallSession, CallState } from '@/calls/lifecycle/callSession'
+import { type CallSession, type CallState, hasBroken } from '@/calls/lifecycle/callSession'
 import { type CallView, ringsHere } from '@/callui/callView'
 import { type CallQuality, type CallScene, callSceneForState } from '@/callui/stage/callScene'
 
@@ -32,6 +32,8 @@ export interface CallCardState {
   note: string
   /** A new device of the peer doesn't ring before the user has compared its fingerprint, which he can do now. */
   silentDevice: boolean
+  /** The connection failed. */
+  broken: boolean
   /** The connection is weak or lost. */
   warning: boolean
   /** The caller offers his camera. */
@@ -87,6 +89,12 @@ function stateLine(call: CallSession, scene: CallScene, video: boolean): string 
   return `${video ? 'Видеозвонок' : 'Звонок'} · ${label}`
 }
 
+/** There was no talk: an everyday reason stands for itself, without a word of errors. */
+function whyNoTalk(call: CallSession, everActive: boolean): string | undefined {
+  if (call.state === 'ended' && !everActive) return call.error ?? 'Звонок завершён'
+  return call.state === 'failed' && !hasBroken(call) ? call.error : undefined
+}
+
 /** What the card needs beside the call. */
 export interface CallSurroundings extends Pick<
   CallCardState,
@@ -112,6 +120,7 @@ export function callCardOf(view: CallView & { call: CallSession }, around: CallS
   const video = hasVideo(view)
   const rings = ringsHere(view)
   const offersVideo = call.media.includes('video')
+  const whyNot = whyNoTalk(call, everActive)
   const ringsFor = offersVideo ? 'Входящий видеозвонок' : 'Входящий звонок'
   return {
     ...rest,
@@ -121,11 +130,12 @@ export function callCardOf(view: CallView & { call: CallSession }, around: CallS
     state: call.state,
     ringsHere: rings,
     scene,
-    title: rings ? ringsFor : stateLine(call, scene, video),
+    title: whyNot ?? (rings ? ringsFor : stateLine(call, scene, video)),
     stateText: rings ? ringsFor : stateOf(call, scene),
-    reason: rings ? '' : (call.error ?? ''),
+    reason: rings || whyNot ? '' : (call.error ?? ''),
     note: call.note ?? '',
     silentDevice: call.silentDevice === true && rest.canMinimize && WAITS_OR_FAILED.includes(call.state),
+    broken: hasBroken(call),
     warning: scene === 'nebula' || scene === 'ripple',
     offersVideo,
     hasVideo: video && call.state !== 'failed',

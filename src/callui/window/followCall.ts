@@ -1,5 +1,5 @@
 import { callController } from '@/calls/lifecycle/callController'
-import { type CallEvent, type CallSession, isLiveCall } from '@/calls/lifecycle/callSession'
+import { type CallEvent, type CallSession, hasBroken, isLiveCall } from '@/calls/lifecycle/callSession'
 import { markCallPip } from '@/callui/bar/callPipDocks'
 import { CALL_LINGER_MS, callForm, newCallView, patchCallView, ringsHere, useCallView } from '@/callui/callView'
 import { talkOnInCabin } from '@/callui/more/callToCabin'
@@ -40,7 +40,7 @@ function onState(session: CallSession): void {
     micOn: callController.streams.local ? callController.isMicOn() : before.micOn,
     camOn: callController.isCamOn(),
     sharing: callController.isScreenSharing(),
-    reportOpen: state === 'failed' && before.call?.state !== 'failed' ? true : before.reportOpen,
+    reportOpen: before.reportOpen || (hasBroken(session) && before.call?.state !== 'failed'),
   })
   offerWayBack(session, useCallView.getState().everActive)
   if (state === 'active' && before.call?.state !== 'active') readCode(session.id)
