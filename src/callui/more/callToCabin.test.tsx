@@ -77,14 +77,15 @@ test('a talk gets a third person, and goes on in the cabin although its call is 
   expect(opened).toEqual(['tremzor-open-rooms', 'tremzor-open-cabin'])
 })
 
-test('whoever calls from a cabin and gets nobody reads that he is out of it, and goes back with a press', async () => {
+test.each(['failed', 'ended'] as const)('a call from a cabin that %s leads back there with a press', async (end) => {
   let open: string | null = ROOM
   plug(openCabin.room, () => open)
-  const leave = onCallEvent((event) => event.type === 'state' && offerWayBack(event.session, false))
-  const call = newCall({ ...CALL, id: 'refused', state: 'proposing' }, 'initiator')
+  const leave = onCallEvent((event) => event.type === 'state' && offerWayBack(event.session))
+  const call = newCall({ ...CALL, id: `call-${end}`, state: 'proposing' }, 'initiator')
   setCurrentCall(call)
   open = null // a call takes its user out
-  endLocally(call, 'failed', 'Собеседник сейчас в другом звонке')
+  if (end === 'ended') setState(call, { state: 'active' })
+  endLocally(call, end)
   leave()
   const toast = toastRoot().lastElementChild!
   expect(toast.textContent).toContain('Из-за звонка вы вышли из каюты')
@@ -156,6 +157,7 @@ test('who has followed the peer’s invitation talks on in the cabin when the ca
   endLocally(currentCall()!, 'ended')
   await talkOnInCabin(call)
   expect(done).toEqual([])
+  expect(toastRoot().textContent).toContain('Вас зовут продолжить разговор в каюте') // he hasn't followed yet
   invite(ROOM, Date.now() - 1000)
   useSettings.getState().patch({ cabinMicMuted: true }) // of some cabin, weeks ago
   useCallView.setState({ micOn: true })

@@ -129,17 +129,24 @@ function invitedMeanwhile({ peerJid, startedAt }: CallSession): string[] {
   const { jid, messages } = useSession.getState()
   const lasted = Date.now() - startedAt
   const conversation = messages[conversationKey(jid ?? '', peerJid)] ?? []
-  return conversation.flatMap(({ cabinInvite }) =>
-    cabinInvite && serverNow() - cabinInvite.issuedAt < lasted ? bareJid(cabinInvite.room) : [],
+  return conversation.flatMap(({ cabinInvite, retracted }) =>
+    cabinInvite && !retracted && serverNow() - cabinInvite.issuedAt < lasted ? bareJid(cabinInvite.room) : [],
   )
 }
+
+/** Whether there is a cabin in which this talk can go on. */
+export const hasCabin = (call: CallSession): boolean =>
+  moveOf(call.id).cabin !== null || invitedMeanwhile(call).length > 0
 
 /** Whoever was heard in the call is heard in the cabin, and whoever was silent is silent there. */
 const keepMicrophone = (micOn: boolean): void => useSettings.getState().patch({ cabinMicMuted: !micOn })
 /** Ask when the call ends: its view soon tells of nothing, or of the next one. */
 const isHeard = () => useCallView.getState().micOn
 
-/** The call is over. Whoever has followed the peer's invitation by then, and only waited for that, talks on there. */
+/**
+ * The call is over, perhaps since the peer went ahead into a cabin. Whoever has followed his invitation by then, and only
+ * waited for that, talks on there; everybody else is called after him.
+ */
 export async function talkOnInCabin(call: CallSession): Promise<void> {
   const rooms = invitedMeanwhile(call)
   if (rooms.length === 0) return
@@ -147,7 +154,9 @@ export async function talkOnInCabin(call: CallSession): Promise<void> {
   try {
     const { joinVoice, snapshot } = await loadCabins()
     const { room, voice } = snapshot()
-    if (callController.current || voice !== 'off' || !room || !rooms.includes(room)) return
+    if (callController.current || voice !== 'off') return
+    if (!room || !rooms.includes(room))
+      return offerCabin(rooms.at(-1)!, 'Вас зовут продолжить разговор в каюте.', micOn)
     keepMicrophone(micOn)
     await joinVoice()
   } catch (error) {

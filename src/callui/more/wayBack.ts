@@ -1,7 +1,8 @@
 import { openCabin } from '@/cabinmedia/ports'
 import { type CallSession, isLiveCall } from '@/calls/lifecycle/callSession'
+import { useCallView } from '@/callui/callView'
 import { useGroupCall } from '@/callui/group/groupCallView'
-import { enterCabin } from '@/callui/more/callToCabin'
+import { enterCabin, hasCabin } from '@/callui/more/callToCabin'
 import { callActions } from '@/callui/window/callActions'
 import { chatName } from '@/core/chatprefs/chatName'
 import { errorText } from '@/core/errorText'
@@ -13,7 +14,8 @@ import { useSettings } from '@/core/settings/settingsStore'
 interface Place {
   /** Where the user is no more. */
   text: string
-  goBack: () => Promise<void>
+  /** `micOn`: whether he was heard in the call. */
+  goBack: (micOn: boolean) => Promise<void>
 }
 
 /** Where the user was when the call began, or when he took it. */
@@ -21,29 +23,33 @@ let left: { callId: string; place: Place | undefined } | undefined
 
 function currentPlace(): Place | undefined {
   const cabin = openCabin.room()
-  const group = useGroupCall.getState().call?.room
+  const group = useGroupCall.getState().call
   if (cabin)
     return {
       text: 'Из-за звонка вы вышли из каюты.',
       goBack: () => enterCabin(cabin, !useSettings.getState().cabinMicMuted, chatName(cabin)),
     }
   if (!group) return undefined
-  const goBack = async () => (await loadPart(import('@/callui/group/followGroupCall'))).enterGroupCall(group)
+  const goBack = async (micOn: boolean) => {
+    const { enterGroupCall } = await loadPart(import('@/callui/group/followGroupCall'))
+    await enterGroupCall(group.room, undefined, group.micOn && micOn)
+  }
   return { text: 'Из-за звонка вы вышли из разговора группы.', goBack }
 }
 
-/** A call takes its user out of a cabin before anybody answers. When nothing comes of it, he reads so, and may go back. */
-export function offerWayBack(session: CallSession, everActive: boolean): void {
+/** A call takes its user out of a cabin. When it is over he reads so, and may go back, unless the talk goes on in another. */
+export function offerWayBack(session: CallSession): void {
   const { id, state } = session
   if (left?.callId !== id && (state === 'proposing' || state === 'connecting'))
     left = { callId: id, place: currentPlace() }
   if (isLiveCall(session) || left?.callId !== id) return
   const { place } = left
   left = undefined
-  if (!place || everActive) return
+  if (!place || hasCabin(session)) return
+  const { micOn } = useCallView.getState()
   const goBack = () => {
     callActions.close() // a call that failed would lie over the cabin
-    place.goBack().catch((error: unknown) => showFailure(error, errorText(error)))
+    place.goBack(micOn).catch((error: unknown) => showFailure(error, errorText(error)))
   }
   showToast(place.text, { action: { label: 'Вернуться', onClick: goBack } })
 }

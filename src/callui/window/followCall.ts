@@ -42,7 +42,7 @@ function onState(session: CallSession): void {
     sharing: callController.isScreenSharing(),
     reportOpen: before.reportOpen || (hasBroken(session) && before.call?.state !== 'failed'),
   })
-  offerWayBack(session, useCallView.getState().everActive)
+  offerWayBack(session)
   if (state === 'active' && before.call?.state !== 'active') readCode(session.id)
   if (ringsHere(useCallView.getState())) {
     if (callController.minimized) callController.setMinimized(false)
