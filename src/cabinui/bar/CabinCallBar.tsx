@@ -8,6 +8,7 @@ import { deafenButtonTitle, micButtonTitle } from '@/cabinui/voiceTitles'
 import { cabinList } from '@/cabins/list/cabinList'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { cabinSession } from '@/cabins/ports'
+import { RECIPIENT_REVIEW_NOTICE } from '@/cabins/voiceWaits'
 import { bareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
@@ -76,11 +77,15 @@ function useGuestToast(room: string, onOpenCabin: () => void): void {
   }, [guests])
 }
 
+const UNHEARD = 'вас не слышно'
+
 /** The open cabin at hand on every screen. */
 export function CabinCallBar({ onOpenCabin }: { onOpenCabin: () => void }) {
   const isOpen = useCabinSnapshot((cabins) => cabins.current !== null)
   const name = useCabinSnapshot((cabins) => cabins.rows.find(({ here }) => here)?.name ?? 'Каюта')
   const inVoice = useCabinSnapshot((cabins) => cabins.voice !== 'off')
+  // Only the cabin's screen asks him who may hear him.
+  const isUnheard = useCabinSnapshot((cabins) => cabins.voice === 'off' && cabins.notice === RECIPIENT_REVIEW_NOTICE)
   const sharing = useSharing()
   const room = useCabinSnapshot((cabins) => cabins.current ?? '')
   useRoomForBar(isOpen)
@@ -92,11 +97,12 @@ export function CabinCallBar({ onOpenCabin }: { onOpenCabin: () => void }) {
         type="button"
         className="cabin-call-name"
         title="Открыть каюту"
-        aria-label={`Открыть каюту «${name}»`}
+        aria-label={`Открыть каюту «${name}»${isUnheard ? `: ${UNHEARD}` : ''}`}
         data-live={inVoice || undefined}
         onClick={onOpenCabin}
       >
         <span className="ui-cut">{name}</span>
+        {isUnheard && <b>{UNHEARD}</b>}
       </button>
       {inVoice && <VoiceSwitches />}
       {sharing && (
