@@ -28,7 +28,7 @@ test.each<[string, () => unknown]>([
   ['a call', () => synthCallTone(1)],
   ['the radio', () => synthRadioBlip(1)],
   ['a household', () => playShuttleTone('ptt')],
-  ['who comes into a cabin', () => new CallTonePlayer({ volume: () => 1, enabled: () => true }).play('joined')],
+  ['who comes into a cabin', () => new CallTonePlayer({ volume: () => 1 }).play('joined')],
   ['the assistant', () => new ChirpPlayer().play('soft', 1)],
 ])('%s is heard from its first moment on', async (_what, play) => {
   for (const name of ['GainNode', 'OscillatorNode']) vi.stubGlobal(name, part)

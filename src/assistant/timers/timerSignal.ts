@@ -1,7 +1,7 @@
 import { CallTonePlayer } from '@/calls/sound/tonePlayer'
 import { unlockAudio } from '@/core/notify/soundContext'
 
-const timerSignal = new CallTonePlayer({ volume: () => 1, enabled: () => true, peak: 0.26 })
+const timerSignal = new CallTonePlayer({ volume: () => 1, peak: 0.26 })
 
 /** In a press; answers whether sound may come now. */
 export const unlockTimerAudio = unlockAudio

@@ -17,7 +17,6 @@ export const cabinPresenceVolume = (): number => within01((useSettings.getState(
 interface ToneOptions {
   /** From 0 to 1. */
   volume?: () => number
-  enabled?: () => boolean
   /** The gain at full volume. */
   peak?: number
 }
@@ -27,19 +26,17 @@ const playing = new Set<CallTonePlayer>()
 /** Plays one tone at a time, and follows the volume while it does. */
 export class CallTonePlayer {
   private readonly volume: () => number
-  private readonly enabled: () => boolean
   private readonly peak: number
   private stopTone: (() => void) | undefined
   private master: GainNode | undefined
 
-  constructor({ volume, enabled, peak = 0.13 }: ToneOptions = {}) {
+  constructor({ volume, peak = 0.13 }: ToneOptions = {}) {
     this.volume = volume ?? (() => useSettings.getState().ringVolume / 100)
-    this.enabled = enabled ?? (() => useSettings.getState().soundOnMessage)
     this.peak = peak
   }
 
   level(): number {
-    return this.enabled() ? within01(this.volume()) * systemSoundGain(useSettings.getState()) : 0
+    return within01(this.volume()) * systemSoundGain(useSettings.getState())
   }
 
   ready(): boolean {

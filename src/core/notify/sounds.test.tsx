@@ -54,15 +54,15 @@ test('a message sound takes the place of the last one', () => {
   expect(players.map(({ volume }) => volume)).toEqual([0.85, 0.4])
   useSettings.getState().patch({ soundOnMessage: false })
   playMessageSound()
-  playCallSound()
   expect(players).toHaveLength(2)
   playMessageSound({ force: true })
   expect(players).toHaveLength(3)
 })
 
 test('the ringtone keeps playing, at the volume of the slider, until the call ends', () => {
+  useSettings.getState().patch({ soundOnMessage: false }) // that is about messages
   playCallSound()
-  playCallSound({ force: true })
+  playCallSound()
   previewSound('call-beacon', 'call')
   expect(players).toMatchObject([{ file: 'sounds/call-telemetry.mp3', loop: true, volume: 1 }])
   useSettings.getState().patch({ ringVolume: 30 })

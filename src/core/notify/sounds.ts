@@ -9,7 +9,7 @@ type SoundKind = 'msg' | 'call'
 let messageSound: HTMLAudioElement | undefined
 let callSound: HTMLAudioElement | undefined
 
-/** New messages and incoming calls may sound. */
+/** New messages may sound. */
 export const soundEnabled = (): boolean => useSettings.getState().soundOnMessage
 
 const messageVolume = () => useSettings.getState().msgVolume / 100
@@ -56,9 +56,8 @@ export function playMessageSound({ force = false } = {}): void {
   log.debug('ui', 'message sound played', { id })
 }
 
-/** Rings until `stopCallSound`. */
-export function playCallSound({ force = false } = {}): void {
-  if (!force && !soundEnabled()) return log.debug('ui', 'call sound suppressed (settings off)')
+/** Rings until `stopCallSound`, whatever the settings say of messages: somebody waits. */
+export function playCallSound(): void {
   playSound('call', useSettings.getState().callSoundId, true)
 }
 
@@ -77,6 +76,7 @@ export function stopCallSound(): void {
 
 export function playHangupSound(): void {
   stopCallSound()
+  if (systemSoundGain(useSettings.getState()) <= 0) return
   try {
     const player = new Audio(HANGUP_SOUND_FILE)
     player.volume = ringVolume()

@@ -15,8 +15,7 @@ function volume(): number {
   return isHeard ? cabinPresenceVolume() : 0
 }
 
-const options = { volume, enabled: () => true }
-const tones = { joined: new CallTonePlayer(options), left: new CallTonePlayer(options) }
+const tones = { joined: new CallTonePlayer({ volume }), left: new CallTonePlayer({ volume }) }
 const roster = new VoiceRosterCue((kind) => tones[kind].play(kind))
 
 /** The volume may have changed. */

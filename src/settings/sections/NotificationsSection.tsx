@@ -61,7 +61,7 @@ export function NotificationsSection() {
         <SettingSwitch
           setting="soundOnMessage"
           label="Звук при сообщении"
-          hint="Звук нового сообщения и входящего звонка"
+          hint="Звук нового сообщения. Входящий звонок звонит всегда"
         />
         <SettingSwitch
           setting="soundOnStart"
