@@ -6,10 +6,13 @@ const GESTURES = ['pointerdown', 'keydown', 'touchstart'] as const
 
 let bootSoundPlayed = false
 let bootSoundDeferred = false
+let greeting: HTMLAudioElement | undefined
+let stopWaiting = (): void => {}
 
 function playBootFile(): void {
   try {
-    new Audio(BOOT_SOUND_FILE).play().catch((error: unknown) => {
+    greeting = new Audio(BOOT_SOUND_FILE)
+    greeting.play().catch((error: unknown) => {
       if (error instanceof DOMException && error.name === 'NotAllowedError') deferBootSound()
       else log.warn('ui', 'стартовый звук не сыграл', error)
     })
@@ -24,10 +27,19 @@ function deferBootSound(): void {
   bootSoundDeferred = true
   log.info('ui', 'стартовый звук отложен до первого касания')
   const first = () => {
-    for (const gesture of GESTURES) window.removeEventListener(gesture, first)
+    stopWaiting()
     playBootFile()
   }
+  stopWaiting = () => {
+    for (const gesture of GESTURES) window.removeEventListener(gesture, first)
+  }
   for (const gesture of GESTURES) window.addEventListener(gesture, first)
+}
+
+/** A talk begins: the first press may answer a call, whose first words count more. */
+export function endGreeting(): void {
+  stopWaiting()
+  greeting?.pause()
 }
 
 /** Greets once per page, where the settings want it. */

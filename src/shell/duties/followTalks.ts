@@ -2,6 +2,7 @@ import { isInRoomVoice, isRoomMicOn, onRoomVoiceChange } from '@/cabinmedia/mesh
 import { cabinSession } from '@/cabins/ports'
 import { desktopCaptureHeld } from '@/calls/capture/captureHold'
 import { isCallAnswered, isCallMicOn, isInCall, onCallChange } from '@/calls/engineDoor'
+import { endGreeting } from '@/core/notify/bootSound'
 import { showToast } from '@/core/notify/toast'
 import {
   followOtherTabTalks,
@@ -54,6 +55,7 @@ export function followTalks(): void {
     if (isCallAnswered() || isInRoomVoice()) letPageGo ??= holdPage()
     else letPageGo = letPageGo?.() as undefined
     if (begins) {
+      endGreeting()
       interruptRecordings()
       tellTalkBegins()
     }
