@@ -48,6 +48,23 @@ test('a screen that was handed over goes on when another one is asked for', asyn
   expect(desktopCaptureHeld()).toBe(false)
 })
 
+test.each([
+  ['leaves out', true, 1],
+  ['may leave in', false, 0],
+])('a browser that %s what others say shows the screen', async (_, restrictOwnAudio, sounds) => {
+  const track = (settings: object) => Object.assign(new Track(), { getSettings: () => settings })
+  const heard = [track({ restrictOwnAudio })]
+  const picture = track({ displaySurface: 'monitor' })
+  const stream = { ...streamOf(picture), getAudioTracks: () => [...heard], removeTrack: () => heard.pop() }
+  ask.mockResolvedValue(stream)
+  const request = { audio: true, frameRate: 30, requireOwnAudioRestriction: true }
+  expect(await startDisplayCapture(request)).toBe(stream)
+  expect(picture.readyState).toBe('live')
+  expect(heard).toHaveLength(sounds)
+  picture.stop()
+  await vi.advanceTimersByTimeAsync(500)
+})
+
 test('whoever gave up while the system asked gets nothing, and nothing stays open', async () => {
   const track = new Track()
   let answer = (_stream: unknown) => {}

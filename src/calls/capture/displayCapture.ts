@@ -3,7 +3,7 @@ import { tellCaptureEvent } from '@/calls/capture/captureEvents'
 import { DisplayCaptureError, NOT_ISOLATED, soundFailure, toDisplayCaptureError } from '@/calls/capture/captureErrors'
 import { type CaptureHold, holdDesktopCapture } from '@/calls/capture/captureHold'
 import { hasLiveVideo, requireLiveVideo, stopCaptureTrack, stopStreamTracks } from '@/calls/capture/captureTracks'
-import { checkDisplayAudio, displayMediaConstraints } from '@/calls/capture/displayConstraints'
+import { checkDisplayAudio, displayMediaConstraints, isWithoutOwnSound } from '@/calls/capture/displayConstraints'
 import { startNativeDisplayAudio } from '@/calls/capture/nativeDisplayAudio'
 import { isSelectableAudioInputId, openSelectedAudioInput } from '@/calls/capture/selectedAudioInput'
 import { platformBridge, shellHas } from '@/core/platform/bridgeTypes'
@@ -79,7 +79,7 @@ async function captureAndroid(attempt: Attempt): Promise<MediaStream> {
   const stream = (attempt.stream = await startAndroidScreenCapture(options, wanted))
   check()
   requireLiveVideo(stream)
-  if (options.audio) checkDisplayAudio(stream, false)
+  if (options.audio) checkDisplayAudio(stream)
   return stream
 }
 
@@ -105,10 +105,7 @@ async function captureDesktop(attempt: Attempt): Promise<MediaStream> {
 
   const wanted = () => attempt.wanted() && hasLiveVideo(stream)
   if (input) {
-    for (const track of stream.getAudioTracks()) {
-      stream.removeTrack(track)
-      stopCaptureTrack(track)
-    }
+    dropSound(stream)
     addSound(stream, await openSelectedAudioInput(input, wanted))
   } else if (fromShell) {
     tellCaptureEvent('DISPLAY_NATIVE_AUDIO_REQUESTED')
@@ -119,8 +116,17 @@ async function captureDesktop(attempt: Attempt): Promise<MediaStream> {
   }
   check()
   requireLiveVideo(stream)
-  if (audio) checkDisplayAudio(stream, Boolean(options.requireOwnAudioRestriction) && !input && !fromShell)
+  const isOwnExcluded = Boolean(input) || fromShell || !options.requireOwnAudioRestriction
+  if (audio && isOwnExcluded) checkDisplayAudio(stream)
+  else if (audio && !isWithoutOwnSound(stream)) dropSound(stream) // what matters is seen all the same
   return stream
+}
+
+function dropSound(stream: MediaStream): void {
+  for (const track of stream.getAudioTracks()) {
+    stream.removeTrack(track)
+    stopCaptureTrack(track)
+  }
 }
 
 function addSound(stream: MediaStream, track: MediaStreamTrack): void {

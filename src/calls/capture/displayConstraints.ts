@@ -1,4 +1,4 @@
-import { DisplayCaptureError, soundFailure } from '@/calls/capture/captureErrors'
+import { DisplayCaptureError } from '@/calls/capture/captureErrors'
 import { liveTracks } from '@/calls/capture/captureTracks'
 import type { DisplayCaptureOptions } from '@/core/ports'
 
@@ -37,27 +37,19 @@ export function displayMediaConstraints(options: DisplayCaptureOptions): Display
   }
 }
 
-/** Refuses a stream whose sound is missing or, with `requireRestriction`, may hold this program's own. */
-export function checkDisplayAudio(stream: MediaStream, requireRestriction: boolean): void {
-  if (requireRestriction) {
-    const surface = liveTracks(stream.getVideoTracks())[0]?.getSettings().displaySurface
-    if (surface !== 'monitor' && surface !== 'browser')
-      throw soundFailure(
-        'Для показа со звуком выберите весь экран или отдельную вкладку. Окно можно показать без звука.',
-      )
-  }
-  const sounds = liveTracks(stream.getAudioTracks())
-  if (!sounds.length)
-    throw new DisplayCaptureError(
-      'DISPLAY_AUDIO_MISSING',
-      requireRestriction
-        ? 'Источник не передал звук. Включите его в системном окне выбора или запустите показ без звука.'
-        : 'Источник не передал звук. В браузере выберите вкладку и включите «Передавать звук» в системном окне выбора.',
-    )
+/** Refuses a stream whose sound is missing. */
+export function checkDisplayAudio(stream: MediaStream): void {
+  if (liveTracks(stream.getAudioTracks()).length > 0) return
+  throw new DisplayCaptureError(
+    'DISPLAY_AUDIO_MISSING',
+    'Источник не передал звук. В браузере выберите вкладку и включите «Передавать звук» в системном окне выбора.',
+  )
+}
+
+/** Whether the browser left out what this program plays: the others would hear themselves. */
+export function isWithoutOwnSound(stream: MediaStream): boolean {
+  const { displaySurface = '' } = liveTracks(stream.getVideoTracks())[0]?.getSettings() ?? {}
   const isRestricted = (track: MediaStreamTrack) =>
     (track.getSettings() as { restrictOwnAudio?: boolean }).restrictOwnAudio === true
-  if (requireRestriction && !sounds.every(isRestricted))
-    throw soundFailure(
-      'Браузер не подтвердил исключение звука Tremzor. Запустите показ без звука или используйте приложение Windows.',
-    )
+  return ['monitor', 'browser'].includes(displaySurface) && liveTracks(stream.getAudioTracks()).every(isRestricted)
 }

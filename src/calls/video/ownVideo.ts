@@ -108,6 +108,9 @@ export function screenShareBlocked(): string | null {
   return isAdding(call) ? BUSY : null
 }
 
+/** The picture goes out all the same. */
+export const NO_SCREEN_SOUND = 'Устройство не передало звук демонстрации'
+
 /** True once the screen goes out to the peer. While one starts, another request waits for the same. */
 export async function startScreenShare(options: Partial<DisplayCaptureOptions> = {}): Promise<boolean> {
   const call = currentCall()
@@ -160,6 +163,7 @@ async function showScreen(
     return false
   }
   video.screenShared = true
+  if (options.audio && !media.screenAudio) toast(NO_SCREEN_SOUND)
   const needsSection = media.screenNeedsSection()
   if (needsSection && (isAdding(call) || video.content)) {
     callReport('warn', 'экран не встал: видео уже согласуется')
