@@ -23,14 +23,16 @@ export function musicHostCandidates(
 }
 
 /** Who hosts next: whoever sits at a desktop, then who is in voice, then by nick. */
-export function pickMusicHost(seats: readonly HostSeat[], excluded: readonly string[] = []): string | null {
-  const [first] = seats
+export const musicHeirs = (seats: readonly HostSeat[], excluded: readonly string[] = []): string[] =>
+  seats
     .filter(({ nick }) => nick && !excluded.includes(nick))
     .toSorted(
       (a, b) => Number(b.exe) - Number(a.exe) || Number(b.inVoice) - Number(a.inVoice) || byNick(a.nick, b.nick),
     )
-  return first?.nick ?? null
-}
+    .map(({ nick }) => nick)
+
+export const pickMusicHost = (seats: readonly HostSeat[], excluded?: readonly string[]): string | null =>
+  musicHeirs(seats, excluded)[0] ?? null
 
 /** How long a host who isn't in voice counts as present after its last state. */
 export const MUSIC_HOST_PRESENT_MS = 45_000

@@ -1,7 +1,7 @@
 import type { MusicState } from '@/cabins/musicRoomSnapshot'
 import { log } from '@/core/log/logger'
 import { setFields } from '@/core/setFields'
-import { pickMusicHost } from '@/music/host/hostChoice'
+import { musicHeirs, pickMusicHost } from '@/music/host/hostChoice'
 import { hasHost, hearState, isHost, musicHead, type MusicParty } from '@/music/host/musicParty'
 import { applyMusicAction, emptyMusicState, type MusicAction } from '@/music/timeline/hostActions'
 import { fitsMusicMessage } from '@/music/wire/encodeMusic'
@@ -19,6 +19,8 @@ const REMIND_MS = 1000
 const ANSWER_MS = 1500
 /** A host that says nothing for so long, though it should, isn't there any more. */
 const OWED_STATE_MS = 10_000
+/** How long everybody in the order has to take the music over. */
+const HEIR_MS = 6000
 /** Songs that came this recently follow the queue to another host. */
 const RECENT_SONG_MS = 60_000
 
@@ -142,11 +144,23 @@ async function claim(party: MusicParty): Promise<void> {
   await tellState(party)
 }
 
-/** The host is gone: whoever is first in the order takes his place. */
+/**
+ * The host is gone: whoever is first in the order takes his place. Who has come since knows nothing of this music, and
+ * lets it go: then the next one takes it.
+ */
 function inherit(party: MusicParty): void {
   const { state, world, deadHost, claiming } = party
-  if (!state?.dj || claiming || party.isCutOff || !world.isInVoice() || hasHost(party)) return
-  if (pickMusicHost(world.seats(), [deadHost]) === world.me()) claimMusic(party).catch(() => {}) // again in a second
+  if (!state?.dj || party.isCutOff || !world.isInVoice() || hasHost(party)) {
+    party.orphanedAt = undefined
+    return
+  }
+  const now = world.now()
+  party.orphanedAt ??= now
+  const turn = Math.floor((now - party.orphanedAt) / HEIR_MS)
+  const isMine = musicHeirs(world.seats(), [deadHost])
+    .slice(0, turn + 1)
+    .includes(world.me())
+  if (isMine && !claiming) claimMusic(party).catch(() => {}) // again in a second
 }
 
 /** The named host can't act: its page is a new one, or hangs. It counts again with the next state that we accept. */

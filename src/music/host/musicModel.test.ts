@@ -116,6 +116,25 @@ test('two start the music within a moment: each song is in the queue, and nobody
   }
 })
 
+test('who was without a line while all the others left, and came back, brings them the music that she still knows', async () => {
+  const { room, people, party } = await evening('Анна', 'Борис', 'Вера')
+  void queueSong(party(1), song('s', 'Борис'))
+  await room.pass(3000)
+  const [anna, boris, vera] = people as [ModelPerson, ModelPerson, ModelPerson]
+  vera.loseLine()
+  for (const person of [boris, anna]) {
+    void doings.leaves(person)
+    await room.pass(8000)
+  }
+  for (const person of [anna, boris]) person.enter()
+  await room.pass(8000)
+  vera.regainLine()
+  await room.pass(30_000)
+  expect(people.map(queueOf)).toEqual([['s'], ['s'], ['s']])
+  expect(people.filter(({ page }) => isHost(page!.party))).toHaveLength(1)
+  expect(spread(people)).toBeLessThan(80)
+})
+
 test('the host leaves: nobody hears a gap or a jump. He comes back, and the next one reloads: the queue is there', async () => {
   const { room, people, party } = await evening('Анна', 'Борис', 'Вера')
   void queueSong(party(0), song('s', '?'))

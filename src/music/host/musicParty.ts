@@ -99,6 +99,8 @@ export interface MusicParty {
   clock: MusicClock | null
   /** A host who can't act, although he is in voice. */
   deadHost: string
+  /** Since when it has no host, and somebody should take his place. */
+  orphanedAt?: number | undefined
   /** Since when the host owes us a state. */
   owedSince?: number
   /** When to ask the host whether he is there, since he didn't answer a press. */
