@@ -1,4 +1,5 @@
 import { besideCallEngine } from '@/calls/ports'
+import { CallBack } from '@/callui/bar/CallBack'
 import { CallPipDock } from '@/callui/bar/CallPipDock'
 import { ChatCallButtons } from '@/callui/bar/ChatCallButtons'
 import { loadCallWindow } from '@/callui/callScreens'
@@ -8,6 +9,7 @@ import { chatPlaces } from '@/chat/ports'
 /** Plugs the call screens into the rest. */
 export function wireCallScreens(): void {
   chatPlaces.CallButtons.connect(ChatCallButtons)
+  chatPlaces.CallBack.connect(CallBack)
   chatPlaces.GroupCallButton.connect(JoinGroupCall)
   chatPlaces.CallDock.connect(CallPipDock)
   besideCallEngine.join(loadCallWindow)

@@ -12,6 +12,8 @@ const place = <P extends object>() => port((_props: P): ReactNode => null)
 
 export const chatPlaces = {
   CallButtons: place<{ peer: string }>(),
+  /** Calls again from the line of a call that found nobody. */
+  CallBack: place<{ peer: string }>(),
   /** Leads into the call of a group that is no cabin. */
   GroupCallButton: place<{ room: string }>(),
   /** Where a call shrinks to. */

@@ -7,6 +7,7 @@ import { isFromRefused, isUnproven } from '@/chat/messages/messageEncryption'
 import { Nick, useNameInRoom } from '@/chat/messages/Nick'
 import { Quote } from '@/chat/messages/Quote'
 import { ReactionsBar } from '@/chat/messages/ReactionsBar'
+import { chatPlaces } from '@/chat/ports'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { RowMedia } from '@/chat/messages/RowMedia'
 import { RowNotices } from '@/chat/messages/RowNotices'
@@ -134,6 +135,11 @@ function Content({ chat, message, words, onMore }: ContentProps) {
         </BubbleControl>
       )}
       {invited && message.cabinInvite && chat.onJoinCabinInvite && <InviteButton chat={chat} message={message} />}
+      {message.callEvent && !chat.selecting && (
+        <BubbleControl>
+          <chatPlaces.CallBack peer={message.mine ? message.to : message.from} />
+        </BubbleControl>
+      )}
     </>
   )
 }
