@@ -81,7 +81,8 @@ export function Slider({ label, min, max, value, onChange, onSettle, className =
       min={min}
       max={max}
       value={value}
-      onChange={(event) => choose(event.target.valueAsNumber)}
+      // React hears the browser's "change" here, too: after a touch that scrolled, it tells nothing new.
+      onChange={({ target, nativeEvent }) => nativeEvent.type === 'input' && choose(target.valueAsNumber)}
     />
   )
 }

@@ -1,0 +1,60 @@
+import { devices } from '@playwright/test'
+import { createCabin, openSection } from './support/cabinScreens'
+import { swipe, tap } from './support/fingers'
+import { expect, test } from './support/journey'
+import { signInWithKeys } from './support/signIn'
+import { noiseSong } from './support/songEar'
+
+/** A keyboard comes up where one types, and leaves a moment after the focus. */
+function giveKeyboard(): void {
+  let height = 0
+  const view = Object.assign(new EventTarget(), { offsetTop: 0, scale: 1 })
+  Object.defineProperty(view, 'height', { get: () => innerHeight - height })
+  Object.defineProperty(window, 'visualViewport', { value: view })
+  const follow = () =>
+    setTimeout(() => {
+      height = document.activeElement?.matches('textarea') ? 330 : 0
+      view.dispatchEvent(new Event('resize'))
+    }, 150)
+  for (const change of ['focusin', 'focusout']) document.addEventListener(change, follow)
+}
+
+test('on a phone, what one presses in a cabin beside the keyboard is pressed, and a thumb that scrolls past moves no song', async ({
+  people,
+}) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens(devices['Pixel 7'])
+  await page.addInitScript(giveKeyboard)
+  await page.reload()
+  await signInWithKeys(page, anna)
+  await openSection(page)
+  await createCabin(page, 'Гостиная')
+  const press = (name: string | RegExp) => tap(page, page.getByRole('button', { name }).first())
+  await press(/^Открыть каюту/)
+
+  await press(/^Чат каюты/)
+  await tap(page, page.getByLabel('Сообщение'))
+  await expect(page.locator('body.kb-open')).toBeVisible()
+  await tap(page, page.getByTitle('Выключить микрофон'))
+  await expect(page.getByTitle('Включить микрофон')).toBeVisible()
+  await expect(page.locator('body.kb-open')).toHaveCount(0)
+  await press('Скрыть чат каюты')
+
+  await press('TREsic')
+  const { name, buffer } = noiseSong(60)
+  await page
+    .getByRole('dialog', { name: 'TREsic' })
+    .locator('input[type=file]')
+    .setInputFiles({ name, buffer, mimeType: 'audio/wav' })
+  const place = page.getByRole('slider', { name: 'Позиция трека' })
+  for (const [way, later] of [
+    [-100, /^0:1[5-9]/],
+    [100, /^0:5/],
+  ] as const) {
+    const before = await place.getAttribute('aria-valuetext')
+    await swipe(page, place, [5, -100])
+    expect((await place.getAttribute('aria-valuetext'))!.slice(0, 3)).toBe(before!.slice(0, 3))
+    await swipe(page, place, [way, 5])
+    await expect(place).toHaveAttribute('aria-valuetext', later) // it plays on from there
+  }
+})
