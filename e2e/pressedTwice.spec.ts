@@ -1,10 +1,27 @@
-import { devices } from '@playwright/test'
+import { devices, type Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { pick } from './support/files'
 import { clickTwice, hold, tap, tapTwice } from './support/fingers'
 import { expect, test } from './support/journey'
 import { message } from './support/messages'
 import { signInWithKeys } from './support/signIn'
+
+/** Whether a press would meet it in the very moment in which it comes. */
+const takesPressAtOnce = (page: Page, selector: string): Promise<boolean> =>
+  page.evaluate(
+    (wanted) =>
+      new Promise<boolean>((tell) => {
+        const watch = new MutationObserver(() => {
+          const come = document.querySelector(wanted)
+          if (!come) return
+          watch.disconnect()
+          const { x, y, width, height } = come.getBoundingClientRect()
+          tell(come.contains(document.elementFromPoint(x + width / 2, y + height / 2)))
+        })
+        watch.observe(document.body, { childList: true, subtree: true })
+      }),
+    selector,
+  )
 
 test('whoever presses everything twice gets what one press does, with a finger and with a mouse', async ({
   people,
@@ -15,9 +32,9 @@ test('whoever presses everything twice gets what one press does, with a finger a
   const desk = await boris.opens()
   await Promise.all([signInWithKeys(phone, anna), signInWithKeys(desk, boris)])
   const both = [phone, desk]
-  const pressed = (name: string) => (page: typeof phone) => page.getByRole('button', { name, exact: true }).last()
+  const pressed = (name: string) => (page: Page) => page.getByRole('button', { name, exact: true }).last()
   const send = pressed('Отправить')
-  const rows = (page: typeof phone) => page.locator('[data-msg-id]')
+  const rows = (page: Page) => page.locator('[data-msg-id]')
 
   await tapTwice(phone, phone.getByRole('button', { name: boris.name }))
   await clickTwice(desk, desk.getByRole('button', { name: anna.name }))
@@ -36,7 +53,7 @@ test('whoever presses everything twice gets what one press does, with a finger a
   // A photo stays open
   await pick(phone, 'кот.png', await phone.screenshot(), 'image/png')
   await tapTwice(phone, send(phone))
-  const viewer = (page: typeof phone) => page.getByRole('dialog', { name: 'Просмотр' })
+  const viewer = (page: Page) => page.getByRole('dialog', { name: 'Просмотр' })
   for (const [page, twice] of [
     [phone, tapTwice],
     [desk, clickTwice],
@@ -60,8 +77,20 @@ test('whoever presses everything twice gets what one press does, with a finger a
   await clickTwice(desk, desk.getByRole('button', { name: '👍' }).last())
   await expect(desk.getByLabel('Сообщение')).toHaveValue(/^ ?👍👍$/)
 
+  // The next text is where the smileys for this one come up
+  const early = takesPressAtOnce(phone, '.quick-reactions button')
+  await tap(phone, message(phone, 'с телефона').locator('.msg-text'))
+  expect(await early).toBe(false)
+  await phone.keyboard.press('Escape')
+
   // And two taps on a text are a gesture
-  await tap(phone, [200, 100])
   await tapTwice(phone, message(phone, 'с компьютера').locator('.msg-text'))
   await expect(message(desk, 'с компьютера')).toContainText('🪐')
+
+  // A call comes up under a finger that is on its way to the chat
+  const answered = takesPressAtOnce(phone, '.call-decision button')
+  await pressed('Позвонить')(desk).click()
+  expect(await answered).toBe(false)
+  await pressed('Отклонить')(phone).click()
+  await expect(pressed('Позвонить')(desk)).toBeVisible()
 })

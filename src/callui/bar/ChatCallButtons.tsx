@@ -45,6 +45,7 @@ export function ChatCallButtons({ peer }: { peer: string }) {
         icon={going ? 'phone-down' : 'phone'}
         label={going ? 'Положить трубку' : 'Позвонить'}
         danger={going}
+        className={going ? 'ui-unasked' : undefined}
         aria-disabled={busy && !going}
         onClick={() => void (going ? controller().then((calls) => calls.hangup()) : call())}
       />

@@ -26,7 +26,8 @@ interface ChatRowProps {
   /** The Tab key stops at one chat; the arrows reach the others. */
   tabStop: boolean
   onFocus: (jid: string) => void
-  onOpen: (jid: string) => void
+  /** `aimed`: by a pointer, at what stood there. */
+  onOpen: (jid: string, aimed: boolean) => void
   onMenu: (jid: string, at: MenuAnchor) => void
   now?: number
 }
@@ -49,7 +50,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
       aria-current={active || undefined}
       tabIndex={tabStop ? 0 : -1}
       onFocus={() => onFocus(jid)}
-      onClick={() => onOpen(jid)}
+      onClick={({ detail }) => onOpen(jid, detail > 0)}
       onContextMenu={(event) => {
         event.preventDefault()
         onMenu(jid, { x: event.clientX, y: event.clientY })

@@ -9,6 +9,7 @@ import {
 } from '@/chat/chatScreenStore'
 import { ChatRow } from '@/chat/list/ChatRow'
 import { ChatRowSkeletons } from '@/chat/list/ChatRowSkeletons'
+import { useMeantRow } from '@/chat/list/useMeantRow'
 import { useToday } from '@/chat/list/useToday'
 import { useChatFilter, useVisibleChats } from '@/chat/list/useVisibleChats'
 import type { ChatFilter } from '@/core/chatprefs/chatOrder'
@@ -42,7 +43,8 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
   const chats = useVisibleChats(account)
   const today = useToday()
   const [focused, setFocused] = useState<string>()
-  const open = useCallback((jid: string) => onOpenChat(jid), [onOpenChat])
+  const meant = useMeantRow(chats)
+  const open = useCallback((jid: string, aimed: boolean) => onOpenChat(aimed ? meant(jid) : jid), [onOpenChat, meant])
   if (!useHistoryAwaited()) return <ChatRowSkeletons />
   const stop = [focused, activeJid, chats[0]?.jid].find((jid) => chats.some((chat) => chat.jid === jid))
   const loading = !query.trim() && chats.length <= 1 && connecting

@@ -1,6 +1,7 @@
 import { type MouseEvent, type SyntheticEvent, type TouchEvent, useEffect, useRef } from 'react'
 import type { Point } from '@/chat/messages/rowContract'
 import { hapticLight } from '@/core/mobile/haptics'
+import { isEditingField } from '@/core/mobile/keyboard'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
@@ -41,7 +42,7 @@ export function useMessageGestures(targets: GestureTargets) {
   const swipeStart = useRef<Point>(undefined)
   const lastTap = useRef<{ key: string; at: number }>(undefined)
   /** Two quick presses react with a finger, and answer with the mouse. */
-  const finger = useRef({ touched: false, clicked: false })
+  const finger = useRef({ touched: false, clicked: false, typing: false })
 
   const stopPress = () => clearTimeout(press.current.timer)
   useEffect(() => stopPress, [])
@@ -67,6 +68,7 @@ export function useMessageGestures(targets: GestureTargets) {
       const start = touchPoint(event)
       if (event.touches.length > 1) return endTouch(event) // two of them enlarge the page
       finger.current.touched = true
+      finger.current.typing = isEditingField()
       stopPress()
       press.current.fired = false
       if (!start || isSignalModeMessage(message)) return
@@ -107,8 +109,8 @@ export function useMessageGestures(targets: GestureTargets) {
     },
 
     onClick(event: MouseEvent, message: ChatMessage) {
-      const byFinger = finger.current.touched
-      finger.current = { touched: false, clicked: byFinger }
+      const { touched: byFinger, typing } = finger.current
+      finger.current = { touched: false, clicked: byFinger, typing: false }
       if (press.current.fired) {
         press.current.fired = false
         event.stopPropagation()
@@ -124,6 +126,7 @@ export function useMessageGestures(targets: GestureTargets) {
       if (message.retracted || (event.detail < 2 && getSelection()?.toString())) return
       if (isInside(event, OWN_PRESS)) return
       event.stopPropagation()
+      if (byFinger && typing) return // it puts the keyboard away: smileys would come up where the texts slide to
       // The second press of two closes what the first one opened.
       if (!byFinger) return event.detail < 3 ? targets.tap(message) : undefined
       const key = messageIdentity(message)

@@ -19,6 +19,14 @@ interface Press {
   target: Element
 }
 
+/** What a press opens is there so soon, as a rule. */
+const OPENED_MS = 250
+let pressing = false
+let pressedAt = -Infinity
+
+/** Whether what opens now answers a press. Else it may come up under a finger that is on its way to something else. */
+export const isAskedFor = (): boolean => pressing || performance.now() - pressedAt < OPENED_MS
+
 const isElement = (target: EventTarget | null): target is Element => target !== null && 'closest' in target
 
 function isOnControl(target: Element): boolean {
@@ -56,6 +64,10 @@ export function takeDoublePressesAsOne(page: Window = window): void {
       isElement(target) &&
       !isMeant(last, target)
   }
+  const onPointer = ({ type }: PointerEvent) => {
+    pressing = type === 'pointerdown'
+    pressedAt = performance.now()
+  }
   const drop = (event: Event) => {
     if (!isSecondHalf) return
     event.stopImmediatePropagation()
@@ -69,6 +81,8 @@ export function takeDoublePressesAsOne(page: Window = window): void {
     drop(event)
   }
   page.addEventListener('pointerdown', onPointerDown, true)
+  for (const type of ['pointerdown', 'pointerup', 'pointercancel'] as const)
+    page.addEventListener(type, onPointer, true)
   page.addEventListener('touchstart', drop, { capture: true, passive: true })
   page.addEventListener('mousedown', drop, true)
   page.addEventListener('click', onClick, true)

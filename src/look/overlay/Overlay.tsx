@@ -8,6 +8,7 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
+import { isAskedFor } from '@/core/window/meantPresses'
 import { currentFocus, rememberFocus, returnFocus } from './focusOrigin'
 import { layAboveFullScreen } from './fullScreen'
 import { type DismissedBy, pushOverlay } from './overlayStack'
@@ -38,6 +39,7 @@ function keepInside(event: SyntheticEvent): void {
 export function Overlay({ onDismiss, keeps, modal = false, leaving = false, firstFocus, children }: OverlayProps) {
   const ref = useRef<HTMLDivElement>(null)
   const [origin] = useState(currentFocus) // while rendering: an `autoFocus` inside moves it before any effect
+  const [asked] = useState(isAskedFor)
   const dismiss = useEffectEvent(onDismiss)
   const kept = useEffectEvent((pressed: Node) => keeps?.(pressed) ?? false)
   const placeFocus = useEffectEvent((element: HTMLElement) => {
@@ -61,7 +63,7 @@ export function Overlay({ onDismiss, keeps, modal = false, leaving = false, firs
   return createPortal(
     <div
       ref={ref}
-      className={modal ? 'ui-overlay ui-overlay-modal' : 'ui-overlay'}
+      className={`ui-overlay${modal ? ' ui-overlay-modal' : ''}${asked ? '' : ' ui-unasked'}`}
       onClick={keepInside}
       onDoubleClick={keepInside}
       onContextMenu={keepInside}

@@ -1,0 +1,30 @@
+import { act, useState } from 'react'
+import { afterEach, expect, it, vi } from 'vitest'
+import { useMeantRow } from '@/chat/list/useMeantRow'
+import { mount } from '@/look/testing/mount'
+
+afterEach(() => vi.restoreAllMocks())
+
+it('means the chat that stood there when another one has just moved up', () => {
+  let now = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  let meant: (pressed: string) => string
+  let show: (chats: string[]) => void
+  function List() {
+    const [chats, setChats] = useState(['a', 'b', 'c'])
+    show = setChats
+    meant = useMeantRow(chats.map((jid) => ({ jid })))
+    return null
+  }
+  const unmount = mount(<List />)
+  const pressAfter = (ms: number, chats: string[], pressed: string) => {
+    now += 1000
+    act(() => show(chats))
+    now += ms
+    return meant(pressed)
+  }
+  expect(pressAfter(100, ['c', 'a', 'b'], 'a')).toBe('b')
+  expect(pressAfter(500, ['b', 'c', 'a'], 'a')).toBe('a')
+  expect(pressAfter(100, ['a', 'c'], 'c')).toBe('c') // found by a search
+  unmount()
+})

@@ -1,0 +1,21 @@
+import { useCallback, useLayoutEffect, useRef } from 'react'
+
+/** Nobody sees sooner that the rows have changed places. */
+const UNSEEN_MS = 350
+
+/**
+ * A text that comes in moves its chat up, perhaps just as somebody presses another one: he means the chat that stood
+ * there. Answers which one that is.
+ */
+export function useMeantRow(chats: readonly { jid: string }[]): (pressed: string) => string {
+  const order = chats.map(({ jid }) => jid).join('\n')
+  const places = useRef({ before: [] as string[], now: [] as string[], at: -UNSEEN_MS })
+  useLayoutEffect(() => {
+    places.current = { before: places.current.now, now: order.split('\n'), at: performance.now() }
+  }, [order])
+  return useCallback((pressed) => {
+    const { before, now, at } = places.current
+    const areMoved = before.length === now.length // else somebody chose other chats, or searches
+    return (areMoved && performance.now() - at < UNSEEN_MS && before[now.indexOf(pressed)]) || pressed
+  }, [])
+}
