@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { tap } from './support/fingers'
+import { hold, tap } from './support/fingers'
 import { allowWhoeverComes, enterGroup } from './support/groups'
 import { expect, type Someone, test } from './support/journey'
 import { message } from './support/messages'
@@ -48,6 +48,8 @@ test('in a group hearts reach whoever slept, and one that was taken back in her 
     await tap(hers, row)
     await expect(message(hers, 'Пироги готовы')).toContainText('❤️ 2')
     await expect(message(hers, 'Пироги готовы')).not.toContainText('🔥')
+    await hold(hers, message(hers, 'Пироги готовы').locator('.msg-text'))
+    await expect(hers.getByRole('menu')).toContainText(`❤️ ${anna.name}, ${boris.name}`)
     await hers.reload()
   }
   await expect(row.getByLabel(/непрочитанных/)).toHaveCount(0)

@@ -22,7 +22,7 @@ test.each<[string, Contact, ConnectionState, string]>([
     'its people when the subject is but its name',
     { ...group, subject: 'Поход' },
     'online',
-    '2 в группе · читают ещё 1 · не читают вас: Вера',
+    '2 в группе · читают ещё 1 · вас не читают: Вера',
   ],
 ])('tells %s', (_what, contact, conn, status) => {
   expect(chatStatus(contact, contact.name, { saved: false, conn, allowed, refused: 'Вера' })).toBe(status)

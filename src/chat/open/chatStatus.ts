@@ -32,7 +32,7 @@ export function chatStatus(contact: Contact, name: string, { saved, conn, allowe
     const { subject, mucOccupants, mucAbsence } = contact
     if (mucAbsence === 'ended') return 'Группа закрыта'
     if (subject && subject !== name) return subject
-    const others = refused && ` · не читают вас: ${refused}`
+    const others = refused && ` · вас не читают: ${refused}`
     return `${mucOccupants?.length ?? 0} в группе${readersAlsoAway(contact, allowed)}${others}`
   }
   if (contact.chatState === 'composing') return 'печатает…'

@@ -25,6 +25,7 @@ test.each([
   [5000, '5 сек назад'],
   [59_000, '59 сек назад'],
   [60_000, '1 мин назад'],
+  [3 * 3_600_000, '3 ч назад'],
 ])('%d ms ago is %s', (age, text) => expect(formatSeenAgo(1e12, 1e12 + age)).toBe(text))
 
 test.each([

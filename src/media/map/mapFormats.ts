@@ -19,7 +19,9 @@ export function formatTravelTime(metres: number, kmh: number): string {
 export function formatSeenAgo(time: number, now = Date.now()): string {
   const seconds = Math.max(0, Math.round((now - time) / 1000))
   if (seconds < 5) return 'сейчас'
-  return seconds < 60 ? `${seconds} сек назад` : `${Math.round(seconds / 60)} мин назад`
+  if (seconds < 60) return `${seconds} сек назад`
+  const minutes = Math.round(seconds / 60)
+  return minutes < 100 ? `${minutes} мин назад` : `${Math.round(minutes / 60)} ч назад`
 }
 
 const kmh = (metresPerSecond: number) => `${Math.round(metresPerSecond * 3.6)} км/ч`

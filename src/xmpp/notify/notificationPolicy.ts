@@ -160,7 +160,8 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
   const quiet = since !== undefined
   const words = wordsOf(peer, message)
   const said = addToNotice(peer, words.body)
-  if (!(await isFirstTabToTell(`${owner} ${peer} ${id ?? body}`)) || !sameAccount()) return
+  const isFirst = await isFirstTabToTell(`${owner} ${peer} ${id ?? body}`, { isClosed: message.omemoError })
+  if (!isFirst || !sameAccount()) return
   if (quiet) log.debug('ui', 'notify suppressed by burst throttle', { since })
   else if (soundEnabled()) playMessageSound()
   if (notificationsEnabled()) {
