@@ -1,4 +1,5 @@
-import { copyMessageText, copyOrTell } from '@/chat/actions/copyMessage'
+import { useState } from 'react'
+import { copyMessage, copyOrTell, markedWords } from '@/chat/actions/copyMessage'
 import { askToDeleteForEveryone, askToDeleteForMe } from '@/chat/actions/deleteMessages'
 import { downloadAttachment } from '@/chat/actions/downloadAttachment'
 import { editMessage } from '@/chat/actions/editMessage'
@@ -31,11 +32,12 @@ export function MessageMenu({ peer, isRoom, message, at, ...then }: MessageMenuP
   const { mine, mediaKind, mediaUrl } = message
   const downloadKey = downloadKeyOf(peer, message)
   const downloading = useDownloadJobs(({ jobs }) => downloadKey !== undefined && jobs.has(downloadKey))
+  const [marked] = useState(() => markedWords(message)) // a press on the menu may end the selection
   const copy: ContextMenuItem = {
     id: 'copy',
     label: 'Копировать',
     icon: 'copy',
-    onClick: () => void copyMessageText(message),
+    onClick: () => void copyMessage(message, marked),
   }
   // On a phone nothing else tells whose they are: a tap on one adds the user's own.
   const reactors = useNames(() => allReactors(peer, useSession.getState().jid ?? '', message))

@@ -1,11 +1,43 @@
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { messageDomId } from '@/core/session/messageOrder'
 import { copyTextQuietly } from '@/core/window/copyText'
+import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
+
+const FAILED = 'Не удалось скопировать'
 
 export async function copyOrTell(text: string): Promise<void> {
-  if (!(await copyTextQuietly(text))) showToast('Не удалось скопировать')
+  if (!(await copyTextQuietly(text))) showToast(FAILED)
 }
 
-/** An attachment is copied as its link. */
-export const copyMessageText = ({ mediaKind, mediaUrl, body }: ChatMessage): Promise<void> =>
-  copyOrTell(mediaUrl && mediaKind && mediaKind !== 'text' ? mediaUrl : body)
+/** What the user marked in the message. */
+export function markedWords(message: ChatMessage): string {
+  const selection = getSelection()
+  const row = document.getElementById(messageDomId(message))
+  const isInRow = row?.contains(selection?.anchorNode ?? null) && row.contains(selection!.focusNode)
+  return isInRow ? selection!.toString().trim() : ''
+}
+
+/** Clipboards take pictures as PNG alone. */
+async function pictureOf(url: string, message: ChatMessage): Promise<Blob> {
+  const picture = await createImageBitmap(await fetchAttachmentAsFile(url, message))
+  const canvas = new OffscreenCanvas(picture.width, picture.height)
+  canvas.getContext('2d')!.drawImage(picture, 0, 0)
+  return canvas.convertToBlob({ type: 'image/png' })
+}
+
+/**
+ * A picture is copied as one: its link holds the key that opens it. Another attachment is copied as its link, and of a
+ * text the marked words where there are any.
+ */
+export async function copyMessage(message: ChatMessage, marked = ''): Promise<void> {
+  const { mediaKind, mediaUrl, body } = message
+  if (marked || !mediaUrl || !mediaKind || mediaKind === 'text') return copyOrTell(marked || body)
+  if (mediaKind !== 'image' && mediaKind !== 'sticker') return copyOrTell(mediaUrl)
+  try {
+    // The promise goes in at once: later the browser wouldn't take it for the user's wish.
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': pictureOf(mediaUrl, message) })])
+  } catch {
+    showToast(FAILED)
+  }
+}

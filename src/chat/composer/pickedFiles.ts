@@ -27,6 +27,9 @@ export function filesFromDataTransfer(data: DataTransfer | null): File[] {
   return data.files.length > 0 ? [...data.files] : fileItems(data)
 }
 
+/** Cells of a table come with a picture of themselves. */
+const isWritten = (data: DataTransfer) => data.types.includes('text/html') && data.getData('text/plain').trim() !== ''
+
 /** Files on the clipboard, named after the moment. */
 export const pastedFiles = (data: DataTransfer): File[] =>
-  fileItems(data).map((file, n) => nameBlobFile(file, `paste-${Date.now()}-${n}`))
+  (isWritten(data) ? [] : fileItems(data)).map((file, n) => nameBlobFile(file, `paste-${Date.now()}-${n}`))

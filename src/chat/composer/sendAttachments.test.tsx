@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, test } from 'vitest'
 import { addComposerFiles } from '@/chat/composer/addFiles'
-import { nameBlobFile } from '@/chat/composer/pickedFiles'
+import { nameBlobFile, pastedFiles } from '@/chat/composer/pickedFiles'
 import { addressed, sendTogether } from '@/chat/composer/sendAttachments'
 import {
   clearPendingAttachments,
@@ -53,6 +53,20 @@ describe('picked files', () => {
     )
     expect(getPendingAttachments(chat).map(({ name }) => name)).toEqual(kept)
     expect(filesTo(chat).find(({ offered }) => offered)?.name).toBe(direct)
+  })
+
+  test.each([
+    ['a picture', { 'text/html': '<img src="…">' }, 1],
+    ['cells of a table', { 'text/html': '<table>…</table>', 'text/plain': 'Молоко\t89' }, 0],
+    ['a file that comes with its name', { 'text/plain': 'снимок.png' }, 1],
+  ])('are pasted, and %s leads to what was meant', (_what, texts: Record<string, string>, count) => {
+    const item = { kind: 'file', getAsFile: () => new File(['a'], 'image.png', { type: 'image/png' }) }
+    const data = {
+      types: [...Object.keys(texts), 'Files'],
+      getData: (type: string) => texts[type] ?? '',
+      items: [item],
+    }
+    expect(pastedFiles(data as unknown as DataTransfer)).toHaveLength(count)
   })
 
   test('without a name get one that fits their type', () => {

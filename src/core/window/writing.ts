@@ -57,9 +57,11 @@ const isFocusFree = () => !isEditingField() && !document.activeElement?.closest(
 
 function onMouseDown(event: MouseEvent): void {
   if (event.defaultPrevented) press.field = undefined // what was pressed has a will of its own
-  const onButton = event.target instanceof Element && event.target.closest('button, a, summary')
-  // It would keep the focus, and the next Enter or space, meant for the text, would press it again.
-  if (fields.length > 0 && onButton && press.byMouse && (press.field || isFocusFree())) event.preventDefault()
+  const isOn = (things: string) => event.target instanceof Element && event.target.closest(things) !== null
+  // It would keep the focus, and the next Enter or space, meant for the text, would press it again. A menu gives the
+  // focus back to where it was, and is about the words that were marked before.
+  const takesNone = event.button === 2 ? !isOn('input, textarea, [contenteditable]') : isOn('button, a, summary')
+  if (fields.length > 0 && takesNone && press.byMouse && (press.field || isFocusFree())) event.preventDefault()
 }
 
 /** After a press on a message, or on nothing, one writes on; unless he marked words there. */
