@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { HIDDEN_BODY_PREFIXES } from '@/core/protocol/hiddenBody'
 import { steadyNow } from '@/core/serverTime'
+import { KEYS_ELSEWHERE } from '@/xmpp/client/keysElsewhere'
 import {
   ConnectionChanged,
   DeliveryUnconfirmed,
@@ -614,6 +615,20 @@ test('an edit in one tab stays, whatever a second one notes about the text that 
   await vi.advanceTimersByTimeAsync(0)
   expect(first.ofAllTabs()).toMatchObject([{ body: 'два', error: new ConnectionChanged().message }])
   first.stop()
+})
+
+test('a text that was refused while another tab had the keys goes by itself once that tab is closed', async () => {
+  let hasKeys = false
+  start({
+    transmit: ({ id }) =>
+      hasKeys ? Promise.resolve(void sent.push(id)) : Promise.reject(new KeysElsewhere(KEYS_ELSEWHERE)),
+  })
+  outbox.enqueue(text('m1'))
+  await outbox.flush()
+  expect(outbox.items()).toMatchObject([{ state: { is: 'failed' } }])
+  hasKeys = true
+  await outbox.takeOver()
+  expect(sent).toEqual(['m1'])
 })
 
 test('a text that no disk took is still there when the keys come', async () => {

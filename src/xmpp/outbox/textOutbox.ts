@@ -1,6 +1,7 @@
 import { makeId } from '@/core/ids'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { steadyNow } from '@/core/serverTime'
+import { KEYS_ELSEWHERE } from '@/xmpp/client/keysElsewhere'
 import { StanzaTooLarge } from '@/xmpp/client/frameSize'
 import { afterFailure } from '@/xmpp/outbox/afterFailure'
 import { type Gone, keepTexts, type KeptTexts } from '@/xmpp/outbox/keptTexts'
@@ -407,6 +408,10 @@ export function createTextOutbox(hooks: OutboxHooks) {
     async takeOver(): Promise<void> {
       handover ??= loadAnew().finally(() => (handover = undefined))
       await handover
+      // The other tab is closed, as these texts asked for.
+      const failedForIt = ({ state, error }: OutboxItem) => state.is === 'failed' && error === KEYS_ELSEWHERE
+      if (items().some(failedForIt))
+        current()?.replace(items().map((item) => (failedForIt(item) ? resetItem(item) : item)))
       wakeWaiting()
       await flush()
     },
