@@ -1,14 +1,21 @@
 import { patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
 import { addComposerFiles } from '@/chat/composer/addFiles'
 import type { PendingAttachment } from '@/chat/drafts/pendingAttachments'
+import { requestComposerFocus } from '@/chat/text/chatEvents'
 import { countOf } from '@/core/countOf'
 import { Button } from '@/look/controls/Button'
 import { Dialog } from '@/look/dialogs/Dialog'
 
+/** One more press of Enter sends them, perhaps with some words. */
+function attach(...files: Parameters<typeof addComposerFiles>): void {
+  addComposerFiles(...files)
+  requestComposerFocus()
+}
+
 /** Pictures and videos first wait for the choice of their size. */
 export function takeDroppedFiles(chat: string, files: readonly File[]): void {
   if (files.some(({ type }) => /^(image|video)\//.test(type))) patchChatScreen({ droppedFiles: { chat, files } })
-  else addComposerFiles(chat, files)
+  else attach(chat, files)
 }
 
 /** Asks whether dropped pictures may be made smaller. */
@@ -18,7 +25,7 @@ export function DroppedFiles() {
   const { chat, files } = dropped
   const close = () => patchChatScreen({ droppedFiles: null })
   const send = (mode: PendingAttachment['mode']) => () => {
-    addComposerFiles(chat, files, mode)
+    attach(chat, files, mode)
     close()
   }
   return (
