@@ -1,7 +1,7 @@
 import type { ComponentProps, RefObject } from 'react'
 import { HintMarquee } from '@/chat/composer/HintMarquee'
 import { pastedFiles } from '@/chat/composer/pickedFiles'
-import { enterMessages } from '@/chat/messages/walkMessages'
+import { enterMessages, pageMessages } from '@/chat/messages/walkMessages'
 import { enterSetting, isSendKey } from '@/core/settings/enterKey'
 import { useSettings } from '@/core/settings/settingsStore'
 
@@ -34,6 +34,7 @@ export function MessageField({ hint, empty, onText, onFiles, onEnter, ...field }
         enterKeyHint={enterSends ? 'send' : 'enter'}
         onChange={({ target }) => onText(target.value)}
         onKeyDown={(event) => {
+          pageMessages(event)
           if (event.key === 'ArrowUp' && !event.currentTarget.value && enterMessages()) event.preventDefault()
           if (!isSendKey(event.nativeEvent)) return
           event.preventDefault()

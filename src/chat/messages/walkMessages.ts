@@ -30,6 +30,15 @@ export function enterMessages(): boolean {
   return newest !== undefined
 }
 
+/** Whoever writes reads back without leaving the field, unless his text is a long one itself. */
+export function pageMessages(event: KeyboardEvent<HTMLElement>): void {
+  const { key, currentTarget: field } = event
+  if ((key !== 'PageUp' && key !== 'PageDown') || field.scrollHeight > field.clientHeight) return
+  event.preventDefault()
+  const area = field.closest('.composer')?.parentElement?.querySelector('[role="log"]')
+  area?.scrollBy({ top: area.clientHeight * (key === 'PageUp' ? -0.9 : 0.9) })
+}
+
 /** Messages without a mouse: the arrows walk from one to the next, Enter opens its menu, Space is a tap. */
 export function walkMessages(event: KeyboardEvent<HTMLElement>): void {
   const { target, currentTarget: area, key } = event
