@@ -11,6 +11,8 @@ const LONG_PRESS_SLIP_PX = 10
 const SWIPE_PX = 70
 const SWIPE_SLOPE = 1.8
 const DOUBLE_TAP_MS = 300
+/** Whoever clicks a third time marks the whole text. */
+const THIRD_CLICK_MS = 300
 /** Presses on these mean the thing itself and not the message. */
 const OWN_PRESS = 'a, button, img, video, audio, input, textarea, [role="button"]'
 /** A finger that moves sideways on these winds a recording. */
@@ -44,8 +46,16 @@ export function useMessageGestures(targets: GestureTargets) {
   /** Two quick presses react with a finger, and answer with the mouse. */
   const finger = useRef({ touched: false, clicked: false, typing: false })
 
+  const answering = useRef<ReturnType<typeof setTimeout>>(undefined)
+
   const stopPress = () => clearTimeout(press.current.timer)
-  useEffect(() => stopPress, [])
+  useEffect(
+    () => () => {
+      stopPress()
+      clearTimeout(answering.current)
+    },
+    [],
+  )
 
   /** Nothing of the touch counts from now on. */
   const endTouch = ({ currentTarget }: TouchEvent<HTMLElement>) => {
@@ -105,10 +115,11 @@ export function useMessageGestures(targets: GestureTargets) {
       if (finger.current.clicked) return
       // Two quick presses on a player's button are two presses on that button.
       if (message.retracted || targets.selecting || isSignalModeMessage(message) || isInside(event, OWN_PRESS)) return
-      targets.reply(message)
+      answering.current = setTimeout(() => targets.reply(message), THIRD_CLICK_MS)
     },
 
     onClick(event: MouseEvent, message: ChatMessage) {
+      if (event.detail > 2) clearTimeout(answering.current)
       const { touched: byFinger, typing } = finger.current
       finger.current = { touched: false, clicked: byFinger, typing: false }
       if (press.current.fired) {
