@@ -10,6 +10,8 @@ export interface PromptRequest {
   multiline?: boolean
   /** Gets the trimmed text, which is never empty. */
   onSubmit: (text: string) => void
+  /** Gets a text that was changed and then left, as by a back step, which nobody meant as a "no". */
+  onLeft?: (text: string) => void
 }
 
 /** The text prompt that is open now, with a number of its own. */

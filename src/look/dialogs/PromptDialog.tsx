@@ -20,6 +20,7 @@ export function PromptDialog({
   submitLabel = 'OK',
   multiline = false,
   onSubmit,
+  onLeft,
   onClose,
 }: PromptRequest & { onClose: () => void }) {
   const form = useId()
@@ -30,6 +31,10 @@ export function PromptDialog({
     if (!text.trim()) return
     onSubmit(text.trim())
     onClose()
+  }
+  const leave = () => {
+    onClose()
+    if (text.trim() && text !== initial) onLeft?.(text)
   }
   const field = {
     label: title,
@@ -44,7 +49,7 @@ export function PromptDialog({
       title={title}
       wide={multiline}
       keepOnStrayPress={multiline && text !== initial}
-      onClose={onClose}
+      onClose={leave}
       actions={
         <>
           <Button onClick={onClose}>Отмена</Button>
