@@ -1,7 +1,9 @@
+import { noteHeldText } from '@/chat/composer/heldTexts'
+import { openChat } from '@/chat/openChat'
 import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid, localPart } from '@/core/jid'
-import { showToast } from '@/core/notify/toast'
+import { showToast, type ToastOptions } from '@/core/notify/toast'
 import { holdPage } from '@/core/pageHolds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { shortAuthor } from '@/core/session/roomAuthor'
@@ -10,6 +12,7 @@ import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
 import { sendFiles } from '@/media/outbox/fileOutbox'
 import { noteFileGoes, noteFileSafe } from '@/media/outbox/lostFiles'
 import { sendVideoNoteMessage } from '@/media/outbox/videoNotes'
+import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
 /** A file that doesn't leave waits in the pack of that chat, and goes by itself. */
@@ -31,12 +34,18 @@ async function forwardText(target: string, message: ChatMessage, peerName: strin
   const author = inRoom || localPart(message.from) || peerName || 'контакт'
   const text = message.body.trim() ? `↪ Переслано от ${author}:\n${message.body}` : `↪ Переслано от ${author}`
   let opening = 'будет связь'
+  let action: ToastOptions['action']
   const result = await sendChatMessage(target, text, {
-    onOmemoBlocked() {
-      opening = 'откроется шифрование' // the other chat shows what it waits for
+    onOmemoBlocked(copy) {
+      opening = 'откроется шифрование'
+      if (!(copy.id in useTextOutbox.getState().trustPending)) return
+      // It doesn't by itself: the other chat asks.
+      noteHeldText(copy)
+      opening = 'вы подтвердите устройства'
+      action = { label: 'Открыть чат', onClick: () => openChat(target) }
     },
   })
-  if (result === 'queued') showToast(`Переслано – уйдёт, когда ${opening}`)
+  if (result === 'queued') showToast(`Переслано – уйдёт, когда ${opening}`, { action })
   if (result === 'failed') showToast('Не переслалось – повтор по значку у сообщения')
 }
 

@@ -160,7 +160,7 @@ export function MessageForm({
     hapticMedium()
     if (written)
       void sendOrReturn(place, written, answered, (message) => {
-        if (isCurrentFileOwner(place.owner)) noteHeldText(to, message)
+        if (isCurrentFileOwner(place.owner)) noteHeldText(message)
       })
     typing.onSend()
     void sendTogether(files, written ? undefined : answered)

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { perAccountStore } from '@/core/account/perAccount'
+import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { askInPause } from '@/core/window/writing'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
@@ -7,13 +8,13 @@ import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 /** By chat, the last text that encryption holds back, until the user was asked what to do. */
 const useHeldTexts = perAccountStore<Record<string, ChatMessage | undefined>>(() => ({}))
 
-export const noteHeldText = (chat: string, message: ChatMessage): void => useHeldTexts.setState({ [chat]: message })
+export const noteHeldText = (message: ChatMessage): void => useHeldTexts.setState({ [message.to]: message })
 
 /** Asks in the text's own chat, perhaps when he is back there, and not while he writes the next one. */
 export function useHeldQuestion(chat: string, ask?: (chat: string, message: ChatMessage) => void): void {
-  const held = useHeldTexts((texts) => texts[chat])
+  const held = useHeldTexts((texts) => texts[bareJid(chat)])
   const askNow = useEffectEvent((message: ChatMessage) => {
-    useHeldTexts.setState({ [chat]: undefined })
+    useHeldTexts.setState({ [message.to]: undefined })
     const { trustPending, plaintextCandidates } = useTextOutbox.getState()
     if (message.id in trustPending || message.id in plaintextCandidates) ask?.(chat, message)
   })
