@@ -10,6 +10,8 @@ export const loadCabinAudioControls = port((): Promise<ComponentType<{ nativeOut
 
 /** Cabins, in which a call can go on with more people. Whatever fails rejects with a text for the user. */
 export interface CallCabins {
+  /** The user's own cabin of that name which these people can enter, and nobody else. */
+  findCabinOf: (name: string, people: readonly string[]) => Promise<string | null>
   /** Answers the new room. */
   createMusicRoom: (name: string, pin: string | undefined, limits: { maxUsers: number }) => Promise<string>
   destroyMusicRoom: (room: string) => Promise<void>

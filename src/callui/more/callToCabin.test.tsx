@@ -31,6 +31,7 @@ beforeEach(() => {
     return Promise.resolve()
   }
   cabins = {
+    findCabinOf: () => Promise.resolve(null),
     createMusicRoom: () => Promise.resolve(ROOM),
     destroyMusicRoom: step('destroy'),
     inviteToRoom: step('invite'),
@@ -119,6 +120,19 @@ test('when the cabin doesn’t open after the call has ended, the user reads why
   cabins.open = () => Promise.reject(new Error('Вас не звали'))
   await continueInCabin(id)
   expect(toastRoot().textContent).toContain('Вас не звали')
+})
+
+test('the same people talk on in the cabin of their last talk, which stays when one of them can’t be invited', async () => {
+  cabins.findCabinOf = (_name, people) => Promise.resolve(people.join() === `${CLARA},${BORIS}` ? ROOM : null)
+  cabins.createMusicRoom = () => Promise.reject(new Error('another one'))
+  const id = talk()
+  await addParticipant(id, BORIS, CLARA)
+  expect(moveOf(id).cabin).toBe(ROOM)
+  cabins.inviteToRoom = () => Promise.reject(new Error('Нет сети'))
+  const next = talk()
+  await addParticipant(next, BORIS, CLARA)
+  expect(moveOf(next).error).toBe('Нет сети')
+  expect(done).not.toContain('destroy')
 })
 
 test('without a line the call goes on, and when the peer ends it the cabin stays within reach', async () => {

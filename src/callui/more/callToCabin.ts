@@ -60,23 +60,29 @@ const isAccount = (jid: string) => /^[^\s/@]+@[^\s/@]+$/.test(jid)
 interface RoomSteps {
   /** Throws when the work must stop. */
   check: () => void
+  find: (name: string, people: readonly string[]) => Promise<string | null>
   create: (name: string, maxUsers: number) => Promise<string>
   invite: (room: string, name: string, account: string) => Promise<void>
   discard: (room: string) => Promise<void>
 }
 
-/** Makes a room for the peer and the others, and invites them; nothing stays of it when somebody can't be. */
+/**
+ * Makes a room for the peer and the others, or takes that of their last talk, and invites them; nothing stays of a new
+ * one when somebody can't be.
+ */
 async function createInvitedRoom(
   peer: string,
   participants: readonly string[],
-  { check, create, invite, discard }: RoomSteps,
+  { check, find, create, invite, discard }: RoomSteps,
 ): Promise<string> {
   // The peer comes last: when somebody can't be invited, no dead invitation stays in his chat.
   const people = [...new Set([...participants, peer].map(bareJid))]
   const fits = participants.length > 0 && people.length > 1 && people.length < CABIN_VOICE_LIMIT
   if (!fits || !people.every(isAccount)) throw new Error(`В звонке может быть до ${CABIN_VOICE_LIMIT} участников`)
   check()
-  const room = await create(NAME, CABIN_VOICE_LIMIT)
+  const known = await find(NAME, people)
+  check()
+  const room = known ?? (await create(NAME, CABIN_VOICE_LIMIT))
   try {
     check()
     for (const person of people) {
@@ -84,7 +90,7 @@ async function createInvitedRoom(
       check()
     }
   } catch (error) {
-    await discard(room).catch(() => {}) // the first failure says more
+    if (!known) await discard(room).catch(() => {}) // the first failure says more
     throw error
   }
   return room
@@ -102,7 +108,7 @@ const isActive = (callId: string) => {
 
 /** Makes the cabin in which the call can go on with the others. The call itself goes on. */
 async function escalateCallToCabin(callId: string, peer: string, participants: readonly string[]): Promise<string> {
-  const { createMusicRoom, destroyMusicRoom, inviteToRoom } = await loadCabins()
+  const { findCabinOf, createMusicRoom, destroyMusicRoom, inviteToRoom } = await loadCabins()
   const { account, client, sameConnection } = captureSession()
   const checkSession = () => {
     if (!client || !sameConnection()) throw new Error('Сеанс сменился')
@@ -115,6 +121,7 @@ async function escalateCallToCabin(callId: string, peer: string, participants: r
   if (participants.some((jid) => sameBareJid(jid, account))) throw new Error('Вы уже в разговоре')
   return createInvitedRoom(peer, participants, {
     check,
+    find: findCabinOf,
     create: (name, maxUsers) => createMusicRoom(name, undefined, { maxUsers }),
     invite: inviteToRoom,
     async discard(room) {
