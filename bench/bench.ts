@@ -8,6 +8,7 @@ import { callWindow } from './callWindow'
 import { cabinVoice } from './cabinVoice'
 import { dancers } from './dancers'
 import { type Desk, withDesk } from './desk'
+import { disk } from './disk'
 import { firstSound } from './firstSound'
 import { firstVisit } from './firstVisit'
 import { idle } from './idle'
@@ -42,6 +43,7 @@ const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
   listening,
   firstSound,
   callWindow,
+  disk,
   together,
   remoteDesktop,
 }

@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { createCabin, openSection } from '../e2e/support/cabinScreens'
 import { type BackdropId, defaultLook } from '@/core/theme/palettes'
 import { anna, type Desk, type Program } from './desk'
 import { BARE_CANVAS, bareCanvas, browserCost, chatRow, costAtRest, mainThreadClock, untilUncovered } from './probes'
@@ -128,9 +129,19 @@ async function countWakeUps({ page }: Program): Promise<number> {
   return median(counts)
 }
 
+/** Whoever has the program open all day has been in a cabin. */
+async function visitCabin(page: Page): Promise<void> {
+  await openSection(page)
+  await createCabin(page, 'Гостиная')
+  await page.getByRole('button', { name: 'Выйти из каюты' }).click()
+  await page.mouse.move(0, 0)
+  await page.waitForTimeout(AFTER_PRESS_MS)
+}
+
 /** What the whole browser costs while nobody does anything, on one screen after the other. */
 async function restOnScreens({ page }: Program) {
   await untilUncovered(page)
+  await visitCabin(page)
   const bare = await bareCanvas()
   try {
     const [ours, theirs] = [await costAtRest(page), await costAtRest(bare.page)]

@@ -106,6 +106,8 @@ export async function browserCost(page: Page) {
     time: () => sumOf(({ cpuTime }) => cpuTime * 1000),
     /** How often a thread waited for something so far: each time the processor had to wake for it. */
     wakeUps: () => sumOf(({ id }) => wakeUpsOf(`/proc/${id}/task`)),
+    /** Bytes that went to the disk so far. */
+    written: () => sumOf(({ id }) => writtenBy(id)),
   }
 }
 
@@ -131,6 +133,9 @@ export async function bareCanvas({ width, height } = { width: 1280, height: 800 
   return { page, close: () => browser.close() }
 }
 export const BARE_CANVAS = 'a bare page whose canvas, as large as the window, is cleared 30 times a second'
+
+export const writtenBy = (process: number): number =>
+  Number(/^write_bytes: (\d+)/m.exec(readFileSync(`/proc/${process}/io`, 'utf8'))![1])
 
 function wakeUpsOf(threads: string): number {
   let sum = 0
