@@ -11,11 +11,14 @@ import { sameIdentity, snapshotSeq } from './snapshotFacts'
  */
 
 const REST_MS = 10_000
+/** They take twice what the shell's file does, and something comes all day long. */
+const AT_MOST_EVERY_MS = 10 * 60_000
 const USER_INPUT = ['keydown', 'pointerdown', 'wheel']
 
 const waiting = new Map<string, OmemoSnapshot>()
 const identityInShell = new Map<string, OmemoSnapshot>()
 let restTimer: ReturnType<typeof setTimeout> | undefined
+let writtenAtRest = -Infinity
 let writing = Promise.resolve()
 
 export function noteShellIdentity(account: string, { identityKeyPair, deviceId }: OmemoSnapshot): void {
@@ -36,7 +39,15 @@ export async function keepSpareCopies(account: string, snapshot: OmemoSnapshot):
 
 function waitForRest(): void {
   clearTimeout(restTimer)
-  if (waiting.size > 0) restTimer = setTimeout(() => void writeSpareCopies(), REST_MS)
+  if (waiting.size === 0) return
+  const pause = writtenAtRest + AT_MOST_EVERY_MS - performance.now()
+  restTimer = setTimeout(
+    () => {
+      writtenAtRest = performance.now()
+      void writeSpareCopies()
+    },
+    Math.max(REST_MS, pause),
+  )
 }
 
 /** Writes what waits. Never fails: the shell has it all. */
