@@ -95,6 +95,17 @@ test('nothing is written over a history that could not be read, until it can', a
   expect(shell.calls).toEqual([`put ${me} a b`])
 })
 
+test('a heart of which the archive told before the history was loaded finds its text there, and stays', async () => {
+  const shell = fakeShell({ [chat]: [message('a', 1)] })
+  const { session } = await started()
+  const { takeReactions } = await import('@/xmpp/actions/takeReactions')
+  takeReactions([{ chat: olga, targetId: 'a', who: olga, emojis: ['❤️'], at: 5 }])
+  await settle()
+  expect(session().messages[chat]).toMatchObject([{ id: 'a', reactions: { '❤️': [olga] } }])
+  await settle(1200)
+  expect(shell.chats[chat]).toEqual(session().messages[chat])
+})
+
 test('a removed chat is deleted from the shell, also when it goes while the history loads', async () => {
   const shell = fakeShell({ [chat]: [message('a', 1)] })
   const { session, ids } = await started()
