@@ -28,9 +28,7 @@ function OwnDeviceLine({ account }: { account: string }) {
   return (
     <div className="composer-gate">
       <Icon name="lock" size={18} />
-      <span role="status">
-        В ваш аккаунт вошли с нового устройства. Переписка закрыта там, пока вы не сверите отпечаток.
-      </span>
+      <span role="status">В ваш аккаунт вошли с нового устройства. Сверьте его отпечаток.</span>
       <Button onClick={openEncryptionSettings}>Проверить</Button>
     </div>
   )

@@ -187,6 +187,13 @@ test('in a room needs everybody known and confirmed; its echo is nothing new', a
   there.saveRoomRecipients(boris, room, []) // whoever writes there may react, as on a phone that is new
   const reaction = inRoom(await here.sealControl('reactions', room, 'groupchat', reactions()))
   expect((await there.openControl(reaction))!.getChild('reactions', NS.REACTIONS)).toBeDefined()
+
+  const { noteArchivedAuthor } = await import('@/xmpp/rooms/groupAuthor') // Boris's, who came last
+  const archived = inRoom(await here.sealControl('reactions', room, 'groupchat', reactions()))
+  archived.append(xml('x', { xmlns: NS.MUC_USER }, xml('item', { jid: here.jid })))
+  there.useSession.setState({ contacts: [] }) // after a start the list of groups comes later
+  noteArchivedAuthor(archived, room)
+  expect((await there.openControl(archived, Date.now()))!.getChild('reactions', NS.REACTIONS)).toBeDefined()
 })
 
 test('a reaction is read from the archive as often as that is, on the device that sent it too', async () => {

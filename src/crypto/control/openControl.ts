@@ -122,8 +122,8 @@ export async function openControl(message: Element, storedAt?: number): Promise<
   const isCurrent = () => getLocalJid() === local && getXmpp() === xmpp
   const account = bareJid(local)
   const room = roomOf(from)
-  demand(type === 'chat' || room, 'Unknown control room')
   const reacts = kind === 'reactions'
+  demand(type === 'chat' || room || reacts, 'Unknown control room') // an open group is read before the list of groups
   // Whoever may write in a group may react there, also when he has left since.
   const identity = reacts && type === 'groupchat' ? groupAuthorOf(message) : identityOf(account, from, room)
   demand(identity, 'Unknown control identity')
@@ -227,7 +227,7 @@ function checkContext(
     return typeof to === 'string' && bareJid(to) === sentTo && (!jidResource(to) || !oneDevice || to === arrival.local)
   }
   const isFromThere = () => {
-    if (room || handedOver) return senderRoute === from
+    if (forRoom || room || handedOver) return senderRoute === from
     if (!isDeviceControl(arrival.kind)) return senderRoute === identity
     return isJidShaped(senderRoute) && jidResource(senderRoute) !== '' && bareJid(senderRoute) === identity
   }
