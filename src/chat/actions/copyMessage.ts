@@ -1,3 +1,4 @@
+import type { ClipboardEvent } from 'react'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageDomId } from '@/core/session/messageOrder'
@@ -10,12 +11,29 @@ export async function copyOrTell(text: string): Promise<void> {
   if (!(await copyTextQuietly(text))) showToast(FAILED)
 }
 
+/** What is marked, without the times: a code would end with one. */
+function markedText(selection: Selection): string {
+  const { documentElement: page } = document
+  page.toggleAttribute('data-copying', true)
+  const text = selection.toString()
+  page.toggleAttribute('data-copying', false)
+  return text
+}
+
+/** For what is copied by keys. */
+export function copyMarked(event: ClipboardEvent): void {
+  const selection = getSelection()
+  if (!selection || selection.isCollapsed) return
+  event.preventDefault()
+  event.clipboardData.setData('text/plain', markedText(selection))
+}
+
 /** What the user marked in the message. */
 export function markedWords(message: ChatMessage): string {
   const selection = getSelection()
   const row = document.getElementById(messageDomId(message))
   const isInRow = row?.contains(selection?.anchorNode ?? null) && row.contains(selection!.focusNode)
-  return isInRow ? selection!.toString().trim() : ''
+  return isInRow ? markedText(selection!).trim() : ''
 }
 
 /** Clipboards take pictures as PNG alone. */

@@ -1,4 +1,5 @@
 import { memo, useEffect, useMemo, useState } from 'react'
+import { copyMarked } from '@/chat/actions/copyMessage'
 import { reactToMessage } from '@/chat/actions/reactToMessage'
 import { downloadAttachment } from '@/chat/actions/downloadAttachment'
 import { resendMessage, sendWithoutEncryption } from '@/chat/actions/sendAgain'
@@ -161,6 +162,7 @@ function Conversation({
         aria-label="Сообщения"
         tabIndex={0}
         onKeyDown={walkMessages}
+        onCopy={copyMarked}
       >
         <div ref={scroll.content} className="msgs-content">
           <ArchiveHeader
