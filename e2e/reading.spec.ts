@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import type { Space } from '../space/server'
+import { swipe, tap } from './support/fingers'
 import { expect, type Someone, test } from './support/journey'
 import type { RawClient } from './support/rawClient'
 import { signIn, untilRemembered } from './support/signIn'
@@ -96,9 +97,10 @@ test('a search in a chat goes on into older pages, and the link that it finds ca
   await expect(search.getByText('0', { exact: true })).toBeVisible()
 })
 
-test('photos that open late push away nothing that one scrolled to', async ({ people }) => {
+test('photos that open late push away nothing that one scrolled to, and each leads to the next', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
-  const [here, there] = await Promise.all([anna.opens(), boris.opens({ viewport: { width: 390, height: 844 } })])
+  const phone = { viewport: { width: 390, height: 844 }, hasTouch: true }
+  const [here, there] = await Promise.all([anna.opens(), boris.opens(phone)])
   await Promise.all([signIn(here, anna), signIn(there, boris)])
   await here.getByRole('button', { name: boris.name }).click()
   const photo = await here.evaluate(() => {
@@ -135,6 +137,18 @@ test('photos that open late push away nothing that one scrolled to', async ({ pe
   open()
   await expect(shown).toHaveCount(3)
   await expect.poll(height).toBeCloseTo(before, -1)
+
+  await tap(there, list(there).getByAltText(/раз/))
+  const viewed = (name: RegExp) => there.getByRole('dialog', { name: 'Просмотр' }).getByAltText(name)
+  await expect(viewed(/раз/)).toBeVisible()
+  await swipe(there, viewed(/раз/), [-150, 10])
+  await expect(viewed(/два/)).toBeVisible()
+  await there.keyboard.press('ArrowRight')
+  await expect(viewed(/три/)).toBeVisible()
+  await swipe(there, viewed(/три/), [150, 10])
+  await expect(viewed(/два/)).toBeVisible()
+  await there.keyboard.press('Escape')
+  await expect(list(there).getByAltText(/два/)).toBeInViewport()
 })
 
 test('after a phone was turned and back, the next text is in view', async ({ people }) => {

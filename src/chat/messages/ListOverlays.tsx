@@ -64,7 +64,14 @@ export function ListOverlays({ chat, messages, overlay, onChange, onSelect }: Li
         />
       )
     case 'image':
-      return <Lightbox src={overlay.source} alt={overlay.name} onClose={close} />
+      return (
+        <Lightbox
+          src={overlay.source}
+          alt={overlay.name}
+          onStep={(by) => openBeside(overlay.source, by)}
+          onClose={close}
+        />
+      )
     case 'history':
       return (
         <Late
@@ -79,6 +86,15 @@ export function ListOverlays({ chat, messages, overlay, onChange, onSelect }: Li
       return message ? <DecryptionTrace chat={chat} message={message} onClose={close} /> : null
     }
   }
+}
+
+/** Photos load when they come into view: the list goes along, so that the one after the next is there in time. */
+function openBeside(source: string, by: 1 | -1): void {
+  const photos = [...document.querySelectorAll<HTMLElement>('.msg-image')]
+  const open = photos.findIndex((photo) => photo.querySelector('img')?.src === source)
+  const beside = open < 0 ? undefined : photos[open + by]
+  beside?.scrollIntoView({ block: 'center' })
+  beside?.click()
 }
 
 interface DecryptionTraceProps {

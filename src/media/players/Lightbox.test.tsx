@@ -8,7 +8,7 @@ let unmount: () => void
 beforeEach(() => {
   vi.useFakeTimers()
   onClose.mockClear()
-  unmount = mount(<Lightbox src="blob:photo" onClose={onClose} />)
+  unmount = mount(<Lightbox src="blob:photo" onStep={() => {}} onClose={onClose} />)
 })
 afterEach(() => {
   unmount()

@@ -9,6 +9,8 @@ import './lightbox.css'
 interface LightboxProps {
   src: string
   alt?: string
+  /** Shows the next picture or the one before, where there is one. */
+  onStep: (by: 1 | -1) => void
   onClose: () => void
 }
 
@@ -16,7 +18,7 @@ interface LightboxProps {
 const DOUBLE_TAP_MS = 300
 
 /** A picture over the whole window, to be zoomed and moved. */
-export function Lightbox({ src, alt = 'Фото', onClose }: LightboxProps) {
+export function Lightbox({ src, alt = 'Фото', onStep, onClose }: LightboxProps) {
   const zoom = useZoom()
   const { scale, x, y } = zoom.view
   const lastTap = useRef({ at: -Infinity, mouse: false, second: false })
@@ -37,8 +39,14 @@ export function Lightbox({ src, alt = 'Фото', onClose }: LightboxProps) {
     clearTimeout(closing.current)
     zoom.toggle()
   }
+  function step(by: 1 | -1) {
+    zoom.reset()
+    onStep(by)
+  }
   function lift(event: PointerEvent) {
+    const by = zoom.swipe(event)
     if (!zoom.up(event)) return
+    if (by) return step(by)
     const mouse = event.pointerType === 'mouse' // the browser tells its double clicks itself
     const again = !mouse && event.timeStamp - lastTap.current.at < DOUBLE_TAP_MS
     lastTap.current = { at: again ? -Infinity : event.timeStamp, mouse, second: again }
@@ -60,6 +68,10 @@ export function Lightbox({ src, alt = 'Фото', onClose }: LightboxProps) {
         aria-modal
         aria-label="Просмотр"
         tabIndex={-1}
+        onKeyDown={({ key }) => {
+          if (key === 'ArrowRight') step(1)
+          if (key === 'ArrowLeft') step(-1)
+        }}
         onPointerDown={zoom.down}
         onPointerMove={zoom.move}
         onPointerUp={lift}

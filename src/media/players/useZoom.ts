@@ -18,6 +18,8 @@ const MAX_SCALE = 5
 const NOTCH = 1.15
 /** Less is a shaky tap. */
 const MOVED_PX = 4
+/** A finger that goes so far aside wants the next picture. */
+const SWIPE_PX = 50
 
 const distance = ([a, b]: Point[]) => (a && b ? Math.hypot(a.x - b.x, a.y - b.y) : 0)
 
@@ -70,6 +72,14 @@ export function useZoom() {
         if (Math.hypot(x, y) > MOVED_PX) moved.current = true
         setView((before) => (before.scale > 1 ? { ...before, x: from.view.x + x, y: from.view.y + y } : before))
       }
+    },
+    /** Asked before `up`: whether a finger pushed the whole picture aside, and which one it wants, the next or the last. */
+    swipe: ({ pointerId, pointerType, clientX, clientY }: PointerEvent): 1 | -1 | undefined => {
+      const { at } = start.current
+      const [x, y] = [clientX - at.x, clientY - at.y]
+      const isWhole = view.scale === 1 && !moved.current && pointers.current.has(pointerId)
+      if (!isWhole || pointerType === 'mouse' || Math.abs(x) < Math.max(SWIPE_PX, 2 * Math.abs(y))) return undefined
+      return x < 0 ? 1 : -1
     },
     /** True for the end of a tap. */
     up: (event: PointerEvent): boolean => {
