@@ -7,8 +7,10 @@ import type { FetchProgress } from '@/core/net/readBody'
 export const MOST_UNASKED_BYTES = 25 * 1024 * 1024
 
 export class LargeFile extends Error {
-  constructor() {
+  readonly bytes: number
+  constructor(bytes: number) {
     super('Файл большой, загрузится по нажатию')
+    this.bytes = bytes
   }
 }
 
@@ -20,7 +22,8 @@ export async function fetchWithin<T>(
 ): Promise<T> {
   let tooLarge: LargeFile | undefined
   const report: FetchProgress = (received, total) => {
-    if (most !== undefined && total !== null && received < total && total > most) throw (tooLarge = new LargeFile())
+    if (most !== undefined && total !== null && received < total && total > most)
+      throw (tooLarge = new LargeFile(total))
     onProgress?.(received, total)
   }
   try {

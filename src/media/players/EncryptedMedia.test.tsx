@@ -117,8 +117,8 @@ test('a picture or film of many megabytes waits for a press', async () => {
         {(src) => <img src={src} alt="" />}
       </EncryptedMedia>,
     )
-    await vi.waitFor(() => expect(pageText()).toContain('Показать'))
-    act(() => button('Показать')!.click())
+    await vi.waitFor(() => expect(pageText()).toContain('Показать · 29 МБ'))
+    act(() => button('Показать · 29 МБ')!.click())
     await vi.waitFor(() => expect(shown()).toMatch(/^blob:/))
     unmount()
   }

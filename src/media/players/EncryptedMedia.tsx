@@ -76,7 +76,7 @@ export function EncryptedMedia({
                 if (media.instead === 'large') media.retry()
               }}
             >
-              Показать
+              {media.bytes ? `Показать · ${Math.round(media.bytes / 1024 ** 2)} МБ` : 'Показать'}
             </Button>
           )}
           {allowed && !media.instead && !seen && <span>⏳ Вложение</span>}

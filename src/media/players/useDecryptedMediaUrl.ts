@@ -36,9 +36,11 @@ interface Outcome {
   failureKind?: MediaFailure
   cancelled?: true
   instead?: InsteadOfPicture | 'large'
+  /** Of a large file. */
+  bytes?: number
 }
 
-export interface DecryptedMedia extends Pick<Outcome, 'progress' | 'error' | 'failureKind' | 'instead'> {
+export interface DecryptedMedia extends Pick<Outcome, 'progress' | 'error' | 'failureKind' | 'instead' | 'bytes'> {
   /** The address to show. */
   src?: string
   loading: boolean
@@ -88,7 +90,7 @@ export function useDecryptedMediaUrl(
       } catch (error) {
         if (signal.aborted) return
         if (error instanceof NoPicture) return tell({ instead: error.instead })
-        if (error instanceof LargeFile) return tell({ instead: 'large' })
+        if (error instanceof LargeFile) return tell({ instead: 'large', bytes: error.bytes })
         if (isAbortError(error)) {
           // Another viewer asked first and left while the download waited for its turn: nothing failed.
           if (generation === getMediaCacheGeneration()) return load()
@@ -111,6 +113,7 @@ export function useDecryptedMediaUrl(
     src,
     loading: wanted && now?.error === undefined && !now?.cancelled && !now?.instead,
     instead: url && !src && !wanted && !picture && !isAesgcmUrl(url) ? 'link' : now?.instead,
+    bytes: now?.bytes,
     progress: now?.progress,
     error: src ? undefined : now?.error,
     failureKind: src ? undefined : now?.failureKind,
