@@ -158,6 +158,9 @@ export const LOOK_BACKDROPS = [
 
 export type BackdropId = (typeof LOOK_BACKDROPS)[number]['id']
 
+/** Turns any palette into a light one. */
+export const LIGHT_GROUND = '#ffffff'
+
 export const MOTION_MODES = [
   { id: 'full', name: 'Полные', hint: 'Звёзды, частицы и живые заставки' },
   { id: 'light', name: 'Лёгкие', hint: 'Меньше частиц и кадров – для слабых компьютеров и батареи' },

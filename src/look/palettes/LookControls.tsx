@@ -1,6 +1,8 @@
 import { type CSSProperties, type ReactNode, useId } from 'react'
 import { useSettings } from '@/core/settings/settingsStore'
+import { parseHex, relativeLuminance } from '@/core/theme/colour'
 import {
+  LIGHT_GROUND,
   type Look,
   LOOK_BACKDROPS,
   LOOK_FONTS,
@@ -15,6 +17,7 @@ import { Chip } from '@/look/controls/Chip'
 import { Choice } from '@/look/controls/Choice'
 import { ColourField } from '@/look/controls/ColourField'
 import { Slider } from '@/look/controls/Slider'
+import { Switch } from '@/look/controls/Switch'
 import { LOOK_ICON_GLYPHS } from '@/look/palettes/paletteGlyphs'
 import './palettes.css'
 
@@ -61,10 +64,17 @@ export function LookControls({ compact = false }: { compact?: boolean }) {
     const { palettes } = useSettings.getState().look
     change({ palettes: { ...palettes, [selected]: { ...palettes[selected], ...changes } } })
   }
+  const isLight = relativeLuminance(parseHex(palette.background)) > 0.4
   const name = LOOK_PALETTES.find(({ id }) => id === selected)?.name
 
   return (
     <div className="look-controls">
+      <Switch
+        label="Светлый вид"
+        hint="Тёмные буквы на белом: виднее на солнце"
+        checked={isLight}
+        onChange={(light) => changePalette({ background: light ? LIGHT_GROUND : paletteDefaults(selected).background })}
+      />
       <Group title="Тема" className="look-palettes">
         {LOOK_PALETTES.map(({ id, name: title, icon }) => (
           <button
