@@ -44,6 +44,7 @@ export function NewCabinForm({ draft: { name, pin, chosen }, onChange }: NewCabi
           autoFocus={!isMobileShell()}
           maxLength={LONGEST_CABIN_NAME}
           value={name}
+          onFocus={(event) => event.currentTarget.select()} // one's own name goes in its place
           onChange={(event) => onChange({ name: event.target.value })}
         />
         <Field
