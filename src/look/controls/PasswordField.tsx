@@ -21,7 +21,8 @@ export function PasswordField({ reveal, onReveal, readable = true, ...field }: P
       type={reveal && readable ? 'text' : 'password'}
     >
       {readable && (
-        <label className="ui-reveal" title="Показать пароль">
+        // One goes on typing: on a phone the keyboard would go away.
+        <label className="ui-reveal" title="Показать пароль" onMouseDown={(event) => event.preventDefault()}>
           <input
             type="checkbox"
             aria-label="Показать пароль"

@@ -61,6 +61,7 @@ export function LoginScreen() {
   const helpId = useId()
   const connecting = useSession((session) => session.conn === 'connecting')
   const error = useSession((session) => session.error)
+  const strives = useSession((session) => session.conn === 'reconnecting')
   const chosenAddress = useSettings(chosenWebsocketUrl)
 
   // Only the user's own try locks the fields: the session's further tries would take them away while he types.
@@ -219,6 +220,8 @@ export function LoginScreen() {
               }
             >
               {error}
+              {error === WRONG_LOGIN && typed && /[а-яё]/i.test(password) && <p>Пароль набран русскими буквами.</p>}
+              {strives && !strayed && <p>Проверьте интернет и домен сервера: {domain}</p>}
               {strayed && <p className="login-address">Вход идёт по адресу из параметров: {chosenAddress}</p>}
             </Notice>
           </div>
