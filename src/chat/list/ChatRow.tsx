@@ -62,7 +62,9 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
           <KindMark kind={kind} />
           <span className="chat-row-title ui-cut">{name}</span>
           {muted && <ChatMark className="mute-mark" icon="mute" title="Без звука" />}
-          {!saved && <LevelEmblem className="chat-row-level" jid={jid} level={contact.profileLevel} size={24} />}
+          {!saved && (
+            <LevelEmblem className="chat-row-level" jid={jid} level={contact.profileLevel} size={24} unheard />
+          )}
         </span>
         <span className="chat-row-line ui-hint">
           <span className={`chat-row-preview ui-cut${typing ? ' typing' : ''}`}>

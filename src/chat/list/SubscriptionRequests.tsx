@@ -36,7 +36,7 @@ function SubscriptionRequest({ jid }: { jid: string }) {
   }
   return (
     <div className="contact-request">
-      <p>
+      <p role="alert">
         <strong>{localPart(jid)}</strong> хочет добавить вас в контакты
       </p>
       <p className="contact-request-jid">{jid}</p>

@@ -12,17 +12,24 @@ interface LevelEmblemProps {
   level?: number
   size?: number
   className?: string
+  /** Heard at each name of a list, it would only be in the way. */
+  unheard?: boolean
 }
 
 /** The small planet beside a name. */
-export function LevelEmblem({ jid, level, size = 26, className = '' }: LevelEmblemProps) {
+export function LevelEmblem({ jid, level, size = 26, className = '', unheard }: LevelEmblemProps) {
   const recorded = useContactLevel(jid)
   const known = useSession((session) => contactByJid(session.contacts, jid)?.profileLevel)
   const planet = planetLevel(recorded ?? level ?? known ?? 1)
   const title = `Уровень ${planet.level}: ${planet.nameRu}`
   const still = planetPicture(planet)
   return (
-    <span className={`profile-level-emblem ${className}`.trimEnd()} style={{ width: size, height: size }} title={title}>
+    <span
+      className={`profile-level-emblem ${className}`.trimEnd()}
+      style={{ width: size, height: size }}
+      title={title}
+      aria-hidden={unheard}
+    >
       {still ? (
         <img className="planet-avatar" src={still} width={size} height={size} alt={title} draggable={false} />
       ) : (
