@@ -112,11 +112,13 @@ class Engine extends EventTarget {
   get currentTime(): number {
     return performance.now() / 1000
   }
-  resume = () => Promise.resolve()
-  close(): Promise<void> {
-    this.state = 'closed'
+  private become(state: string): Promise<void> {
+    this.state = state
     return Promise.resolve()
   }
+  resume = () => this.become('running')
+  suspend = () => this.become('suspended')
+  close = () => this.become('closed')
   createMediaStreamDestination = () =>
     Object.assign(new Node(), { stream: new SimulatedStream([new SimulatedTrack()]) })
   createMediaStreamSource(): never {
