@@ -38,7 +38,7 @@ function isOnControl(target: Element): boolean {
 /** Whether the second of two presses is meant for what it meets. */
 function isMeant(first: Press, target: Element): boolean {
   if (target.closest(EACH_COUNTS)?.contains(first.target)) return true
-  const isStillThere = () => first.target.ownerDocument.elementFromPoint(first.x, first.y) === first.target
+  const isStillThere = () => first.target.contains(first.target.ownerDocument.elementFromPoint(first.x, first.y))
   return !isOnControl(first.target) && isStillThere()
 }
 
