@@ -1,6 +1,18 @@
-import { useLayoutEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
 
 const MAX_HEIGHT = 150
+
+/** A phone's keyboard takes room from the field after the browser has shown where one writes. */
+function showCaret(field: HTMLTextAreaElement): void {
+  if (document.activeElement !== field || field.scrollHeight <= field.clientHeight) return
+  const upToCaret = field.cloneNode() as HTMLTextAreaElement
+  upToCaret.value = field.value.slice(0, field.selectionEnd)
+  upToCaret.style.cssText = 'position: absolute; visibility: hidden; height: 0'
+  field.after(upToCaret)
+  const bottom = upToCaret.scrollHeight
+  upToCaret.remove()
+  field.scrollTop = Math.max(field.scrollTop, bottom - field.clientHeight)
+}
 
 /** The ref of a text field that grows and shrinks with its text, and what gives it one. */
 export function useAutoGrow() {
@@ -31,6 +43,17 @@ export function useAutoGrow() {
     const { value } = field.current!
     show(value) // it may begin with many lines
     field.current!.setSelectionRange(value.length, value.length) // or one would write on before it
+  }, [])
+
+  useEffect(() => {
+    const element = field.current!
+    let height = 0
+    const sizes = new ResizeObserver(() => {
+      if (element.clientHeight < height) showCaret(element)
+      height = element.clientHeight
+    })
+    sizes.observe(element)
+    return () => sizes.disconnect()
   }, [])
 
   return { field, show }
