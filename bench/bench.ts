@@ -16,6 +16,7 @@ import { listening } from './listening'
 import { longChat } from './longChat'
 import { manyCabins } from './manyCabins'
 import { manyChats } from './manyChats'
+import { manyHearts } from './manyHearts'
 import { manyNotes } from './manyNotes'
 import { remoteDesktop } from './remoteDesktop'
 import { type Row, RUNS, tableOf } from './row'
@@ -28,6 +29,7 @@ const REPORT = 'bench/README.md'
 
 const measurements: Record<string, (desk: Desk) => Promise<Row[]>> = {
   weekAway,
+  manyHearts,
   bigGroup,
   quickSend,
   longChat,

@@ -1,4 +1,5 @@
 import { toBase64 } from '@/core/bytes'
+import { CONTROL_NS, type ControlEnvelope } from '@/core/protocol/controlPayload'
 import { payloadCacheAddress, sealOmemoPayload } from '@/crypto/payload/omemoPayload'
 import type { DeviceRef, OmemoSnapshot } from '@/crypto/worker/protocol'
 import { testDevice, type TestDevice } from '@/crypto/testing/workerDevice'
@@ -58,14 +59,40 @@ export async function startSession({ raw, devices }: Friend, jid: string, place:
   return { jid, deviceId }
 }
 
-export async function write({ raw, devices }: Friend, to: DeviceRef, text: string): Promise<void> {
+/** Answers the message's id. `beside`: what stands there unencrypted. */
+export async function write({ raw, devices }: Friend, to: DeviceRef, text: string, beside = ''): Promise<string> {
   const device = devices[0]!
   const { keyAndTag, iv, payload } = await sealOmemoPayload(text)
   const key = await device.ask({ op: 'encryptKey', ...to, keyB64: toBase64(keyAndTag) })
   const header = `<header sid="${device.deviceId}"><key rid="${to.deviceId}"${key.prekey ? ' prekey="true"' : ''}>${key.body}</key><iv>${toBase64(iv)}</iv></header>`
+  const id = crypto.randomUUID()
   raw.send(
-    `<message xmlns="jabber:client" type="chat" to="${to.jid}" id="${crypto.randomUUID()}"><encrypted xmlns="${OMEMO}">${header}<payload>${toBase64(payload)}</payload></encrypted><store xmlns="urn:xmpp:hints"/></message>`,
+    `<message xmlns="jabber:client" type="chat" to="${to.jid}" id="${id}"><encrypted xmlns="${OMEMO}">${header}<payload>${toBase64(payload)}</payload></encrypted>${beside}<store xmlns="urn:xmpp:hints"/></message>`,
   )
+  return id
+}
+
+/** All that he reacts with from now on. */
+export async function react(friend: Friend, to: DeviceRef, id: string, emojis: readonly string[]): Promise<void> {
+  const { address } = friend
+  const at = Date.now()
+  const envelope: ControlEnvelope = {
+    v: 1,
+    kind: 'reactions',
+    type: 'chat',
+    issuedAt: at,
+    nonce: crypto.randomUUID(),
+    sender: address,
+    senderRoute: address,
+    recipient: to.jid,
+    to: to.jid,
+    child: {
+      name: 'reactions',
+      attrs: { xmlns: 'urn:xmpp:reactions:0', id, at: String(at) },
+      children: emojis.map((emoji) => ({ name: 'reaction', attrs: {}, children: [emoji] })),
+    },
+  }
+  await write(friend, to, JSON.stringify(envelope), `<control xmlns="${CONTROL_NS}" kind="reactions"/>`)
 }
 
 /** Reads the first text that comes: from then on the session is an ordinary one. */

@@ -1,9 +1,11 @@
+import type { Page } from '@playwright/test'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { confirmDevices } from '../e2e/support/devices'
 import { connectRaw } from '../e2e/support/rawClient'
-import type { Space } from '../space/server'
+import type { DeviceRef } from '@/crypto/worker/protocol'
+import type { Person, Space } from '../space/server'
 import { anna, annasAddress, type Desk, type Sitting } from './desk'
-import { makeFriend, readAnswer, startSession, write } from './friends'
+import { type Friend, makeFriend, readAnswer, startSession, write } from './friends'
 import { chatRow, longestTaskSince, untilMarker, untilUncovered } from './probes'
 import { longestTaskRow, median, type Row, RUNS } from './row'
 
@@ -14,11 +16,16 @@ const BURST = 4
 const writers = Array.from({ length: 10 }, (_, n) => ({ name: `writer${n}`, password: 'secret' }))
 const EACH = MESSAGES / writers.length
 
-/** Anna talks with everybody and leaves. Then they write. */
-async function goAway({ space, run }: Sitting): Promise<void> {
-  await space.addPeople([...writers, anna])
+interface Talk {
+  friend: Friend
+  device: DeviceRef
+}
+
+/** Anna talks with everybody and leaves. */
+export async function leaveFriends({ space, run }: Sitting, people: readonly Person[]): Promise<Talk[]> {
+  await space.addPeople([...people, anna])
   const talks = await Promise.all(
-    writers.map(async (person, place) => {
+    people.map(async (person, place) => {
       const friend = await makeFriend(space, person, 1)
       return { name: person.name, friend, device: await startSession(friend, annasAddress, place) }
     }),
@@ -36,6 +43,12 @@ async function goAway({ space, run }: Sitting): Promise<void> {
     }
   })
   await run(({ page }) => untilMarker(page, 'MAM_CATCHUP_DONE')) // all of that is behind her
+  return talks
+}
+
+/** Then they write. */
+async function goAway(sitting: Sitting): Promise<void> {
+  const talks = await leaveFriends(sitting, writers)
   for (let first = 1; first <= EACH; first += BURST)
     for (const { friend, device } of talks) {
       for (let n = first; n < first + BURST; n++)
@@ -63,18 +76,23 @@ async function readBare(space: Space): Promise<number> {
   return time
 }
 
+/** From the first question to the archive until the list of chats counts so many unread texts. */
+export async function timeUntilCounted(page: Page, texts: number): Promise<{ time: number; started: number }> {
+  const started = await untilMarker(page, 'MAM_CATCHUP_START')
+  const allAreCounted = (all: number) =>
+    [...document.querySelectorAll('.chat-unread-badge')]
+      .map(({ ariaLabel }) => Number(ariaLabel!.replaceAll(/\D/g, '')))
+      .reduce((sum, unread) => sum + unread, 0) === all
+  await page.waitForFunction(allAreCounted, texts, { polling: 50, timeout: 120_000 })
+  return { time: (await page.evaluate(() => probes.painted())) - started, started }
+}
+
 async function comeBack({ space, files, run }: Sitting) {
   const bare = await readBare(space)
   const figures = await run(async ({ page }) => {
-    const started = await untilMarker(page, 'MAM_CATCHUP_START')
-    const allAreCounted = (all: number) =>
-      [...document.querySelectorAll('.chat-unread-badge')]
-        .map(({ ariaLabel }) => Number(ariaLabel!.replaceAll(/\D/g, '')))
-        .reduce((sum, unread) => sum + unread, 0) === all
-    await page.waitForFunction(allAreCounted, MESSAGES, { polling: 50, timeout: 120_000 })
-    const shown = await page.evaluate(() => probes.painted())
+    const { time, started } = await timeUntilCounted(page, MESSAGES)
     await page.waitForTimeout(1500) // storing them is part of it
-    return { time: shown - started, longestTask: await longestTaskSince(page, started) }
+    return { time, longestTask: await longestTaskSince(page, started) }
   })
   const { chats } = files.historyGetAll(annasAddress) as { chats: Record<string, ChatMessage[]> }
   const opened = Object.values(chats)
