@@ -146,12 +146,18 @@ it('closes at a press beside it', () => {
   expect(close).toHaveBeenCalledOnce()
 })
 
-it('loses no changed text by a press beside it', () => {
-  const close = vi.fn()
-  unmount = mount(<PromptDialog title="Изменить" initial="Старое" multiline onSubmit={() => {}} onClose={close} />)
+it('loses no changed text by a press beside it, nor by a back step', () => {
+  const [close, left] = [vi.fn(), vi.fn()]
+  const then = { onSubmit: () => {}, onLeft: left, onClose: close }
+  unmount = mount(<PromptDialog title="Изменить" initial="Старое" multiline {...then} />)
   const field = document.activeElement as HTMLTextAreaElement
   Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')!.set!.call(field, 'Новое')
   act(() => void field.dispatchEvent(new Event('input', { bubbles: true })))
   pressBeside()
   expect(close).not.toHaveBeenCalled()
+  act(() => void handleBackNavigation())
+  expect(close).toHaveBeenCalledOnce()
+  expect(left).toHaveBeenCalledWith('Новое')
+  act(() => button('Отмена')?.click())
+  expect(left).toHaveBeenCalledOnce()
 })
