@@ -13,10 +13,14 @@ export const noteHeldText = (message: ChatMessage): void => useHeldTexts.setStat
 /** Asks in the text's own chat, perhaps when he is back there, and not while he writes the next one. */
 export function useHeldQuestion(chat: string, ask?: (chat: string, message: ChatMessage) => void): void {
   const held = useHeldTexts((texts) => texts[bareJid(chat)])
+  // Not while it is tried once more, which may be at any moment.
+  const isHeld = useTextOutbox(
+    ({ trustPending, plaintextCandidates }) =>
+      held !== undefined && (held.id in trustPending || held.id in plaintextCandidates),
+  )
   const askNow = useEffectEvent((message: ChatMessage) => {
     useHeldTexts.setState({ [message.to]: undefined })
-    const { trustPending, plaintextCandidates } = useTextOutbox.getState()
-    if (message.id in trustPending || message.id in plaintextCandidates) ask?.(chat, message)
+    ask?.(chat, message)
   })
-  useEffect(() => (held ? askInPause(() => askNow(held)) : undefined), [held])
+  useEffect(() => (held && isHeld ? askInPause(() => askNow(held)) : undefined), [held, isHeld])
 }
