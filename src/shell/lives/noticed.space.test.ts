@@ -112,7 +112,7 @@ async function begin(): Promise<Life> {
   }
 
   async function openChat(device: TestDevice, chat: string): Promise<void> {
-    const isThere = device.program.isFront && open.get(device) === chat
+    const isThere = device.program.isWatched && open.get(device) === chat
     if (!isThere) open.delete(device) // he only passes by the one before
     device.program.comesToFront(true)
     if (isThere) return look()

@@ -109,12 +109,14 @@ function addToNotice(peer: string, line: string): string {
   return lines.join('\n')
 }
 
+const isRead = (peer: string) => useChatPrefs.getState().get(peer).unread === 0
+
 /** Gives the user's other devices time to say that he has the chat before his eyes there. */
 async function isReadElsewhere(peer: string): Promise<boolean> {
   // A phone in a pocket may fall asleep before a timer ends, unless it has just been awake for the same talk.
   const isTalking = Date.now() - (lastUseAt().get(peer) ?? 0) < TALK_MS
   if (isTalking || detectPlatform() !== 'android') await wait(READ_ELSEWHERE_MS)
-  return useChatPrefs.getState().get(peer).unread === 0
+  return isRead(peer)
 }
 
 /** Android shows its own, and decides itself whether the app is in front. */
@@ -161,7 +163,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
   const words = wordsOf(peer, message)
   const said = addToNotice(peer, words.body)
   const isFirst = await isFirstTabToTell(`${owner} ${peer} ${id ?? body}`, { isClosed: message.omemoError })
-  if (!isFirst || !sameAccount()) return
+  if (!isFirst || !sameAccount() || isRead(peer)) return
   if (quiet) log.debug('ui', 'notify suppressed by burst throttle', { since })
   else if (soundEnabled()) playMessageSound()
   if (notificationsEnabled()) {
