@@ -1,4 +1,6 @@
+import { useEffect } from 'react'
 import { type DevicesRequest, useChatScreen } from '@/chat/chatScreenStore'
+import { writeOn } from '@/chat/text/chatEvents'
 import { confirmAction } from '@/core/ask/confirm'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { userErrorText } from '@/core/errorText'
@@ -30,6 +32,9 @@ export function RequestedDevices({ request, close }: RequestedDevicesProps) {
   const canGoPlain = useTextOutbox((outbox) => id in outbox.plaintextCandidates && outbox.phase[id] !== 'inflight')
   const contact = useSession((session) => findContact(session.contacts, peerJid))
   const name = useChatPrefs((prefs) => (contact ? prefs.displayName(contact, account) : peerJid))
+
+  // What led here stood at the message, and is gone once that is on its way.
+  useEffect(() => (id ? () => void setTimeout(writeOn) : undefined), [id])
 
   const isCurrent = () => useChatScreen.getState().devicesRequest === request
 

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react'
 import type { OwnDeviceRow } from '@/crypto/manager/deviceListing'
 import { formatFingerprintLines } from '@/crypto/screens/fingerprintLines'
 import { TRUST_UI } from '@/crypto/trust/deviceTrust'
@@ -20,8 +21,16 @@ export function ContactDevice({ device, disabled, next, onDecide }: ContactDevic
   const { deviceId, fingerprint, active, listed, trust, refused } = device
   const [first, second] = formatFingerprintLines(fingerprint)
   const verified = trust.level === 'verified'
+  const row = useRef<HTMLLIElement>(null)
+  const wasVerified = useRef(verified)
+  useEffect(() => {
+    // The button that had the focus is gone. Not the one beside it: another Enter would take the trust back.
+    const isLost = verified && !wasVerified.current && document.activeElement === document.body
+    if (isLost) row.current?.closest<HTMLElement>('[role="dialog"]')?.focus({ preventScroll: true })
+    wasVerified.current = verified
+  }, [verified])
   return (
-    <li className={`device${active ? '' : ' device-inactive'}`}>
+    <li ref={row} className={`device${active ? '' : ' device-inactive'}`}>
       <div className="device-text">
         <code>
           {first}
