@@ -1,7 +1,8 @@
-import type { Page } from '@playwright/test'
+import { devices, type Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
+import { tap } from './support/fingers'
 import { expect, test } from './support/journey'
-import { signIn } from './support/signIn'
+import { caughtUp, signIn, signInWithKeys } from './support/signIn'
 
 const field = (page: Page) => page.getByRole('textbox', { name: 'Сообщение', exact: true })
 
@@ -89,4 +90,36 @@ test('nobody is asked about devices while he writes on, but in a pause, and in t
   await expect(question).toBeFocused()
   await page.keyboard.press('Space') // meant for the text, it answers nothing
   await confirmDevices(page)
+})
+
+test('on a phone a list stays one text, and what is written in a tunnel waits without a question', async ({
+  people,
+  tunnel,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [phone, there] = await Promise.all([anna.opens({ ...devices['Pixel 7'], ...tunnel.way }), boris.opens()])
+  await Promise.all([signInWithKeys(phone, anna), signInWithKeys(there, boris)])
+  const send = () => tap(phone, phone.getByRole('button', { name: 'Отправить', exact: true }))
+  await tap(phone, phone.getByRole('button', { name: boris.name }).first())
+  await tap(phone, field(phone))
+  for (const line of ['Хлеб', 'Молоко']) {
+    await phone.keyboard.type(line)
+    await phone.keyboard.press('Enter')
+  }
+  await expect(field(phone)).toHaveValue('Хлеб\nМолоко\n')
+  await send()
+  await confirmDevices(phone)
+  await there.getByRole('button', { name: anna.name }).click()
+  await expect(there.getByRole('log').getByText(/^Хлеб\s+Молоко$/)).toBeVisible()
+
+  await Promise.all([caughtUp(phone), phone.reload()]) // it doesn't know any more which devices he has
+  await tap(phone, phone.getByRole('button', { name: boris.name }).first())
+  const silence = () => phone.waitForEvent('console', (line) => line.text().includes('fetch device list timeout'))
+  tunnel.enter()
+  await field(phone).fill('Еду в метро')
+  await send()
+  for (const _try of [1, 2]) await silence()
+  await expect(phone.getByRole('dialog')).toBeHidden()
+  tunnel.leave()
+  await expect(there.getByRole('log').getByText('Еду в метро')).toBeVisible({ timeout: 60_000 })
 })
