@@ -2,22 +2,9 @@ import { devices } from '@playwright/test'
 import { createCabin, openSection } from './support/cabinScreens'
 import { swipe, tap } from './support/fingers'
 import { expect, test } from './support/journey'
+import { giveKeyboard } from './support/keyboard'
 import { signInWithKeys } from './support/signIn'
 import { noiseSong } from './support/songEar'
-
-/** A keyboard comes up where one types, and leaves a moment after the focus. */
-function giveKeyboard(): void {
-  let height = 0
-  const view = Object.assign(new EventTarget(), { offsetTop: 0, scale: 1 })
-  Object.defineProperty(view, 'height', { get: () => innerHeight - height })
-  Object.defineProperty(window, 'visualViewport', { value: view })
-  const follow = () =>
-    setTimeout(() => {
-      height = document.activeElement?.matches('textarea') ? 330 : 0
-      view.dispatchEvent(new Event('resize'))
-    }, 150)
-  for (const change of ['focusin', 'focusout']) document.addEventListener(change, follow)
-}
 
 test('on a phone, what one presses in a cabin beside the keyboard is pressed, and a thumb that scrolls past moves no song', async ({
   people,

@@ -1,6 +1,7 @@
 import { devices, type Page } from '@playwright/test'
-import { middleOf, swipe, tap, touch } from './support/fingers'
+import { middleOf, pinch, swipe, tap, touch } from './support/fingers'
 import { expect, test } from './support/journey'
+import { giveKeyboard } from './support/keyboard'
 import { message } from './support/messages'
 import { signInWithKeys } from './support/signIn'
 
@@ -68,4 +69,47 @@ test('a thumb that scrolls, slips or is taken away changes and sends nothing', a
   await write(page, 'Всё')
   await expect(message(page, 'Всё')).toBeVisible()
   await expect(players).toHaveCount(1)
+})
+
+test('a phone keeps the chats, the place in a voice message and the caret in reach, and two fingers enlarge', async ({
+  people,
+}) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens(phone)
+  await page.addInitScript(giveKeyboard)
+  await page.reload()
+  await signInWithKeys(page, anna)
+  const saved = page.getByRole('button', { name: 'Избранное' })
+  await tap(page, saved)
+  await touch(page, 'touchStart', await middleOf(page.getByRole('button', { name: 'Голосовое', exact: true })))
+  await expect(page.locator('.recording time')).toHaveText('0:04')
+  await touch(page, 'touchEnd')
+  const place = page.getByRole('log').getByRole('slider', { name: 'Позиция' })
+  await swipe(page, place, [40, 0])
+  const before = await place.inputValue()
+  expect(Number(before)).toBeGreaterThan(1)
+
+  await page.goBack()
+  for (const back of [() => page.goBack(), () => press(page, 'Чаты')]) {
+    await page.getByRole('searchbox').fill('нет такого')
+    await expect(saved).toBeHidden()
+    await back()
+    await expect(saved).toBeVisible()
+  }
+  await tap(page, saved)
+  await expect(place).toHaveValue(before)
+
+  const field = page.getByLabel('Сообщение')
+  await field.fill(Array.from({ length: 20 }, (_, line) => `Строка ${line}`).join('\n'))
+  await field.blur()
+  const height = () => field.evaluate((element) => element.clientHeight)
+  await expect.poll(height).toBe(150)
+  await field.focus()
+  await expect.poll(height).toBeLessThan(150) // beside the keyboard
+  const below = () => field.evaluate((element) => element.scrollHeight - element.scrollTop - element.clientHeight)
+  await expect.poll(below).toBeLessThan(10)
+  await press(page, 'Отправить')
+
+  await pinch(page, message(page, 'Строка 19'), 60, 200)
+  await expect.poll(() => page.evaluate(() => visualViewport!.scale)).toBeGreaterThan(1)
 })

@@ -1,4 +1,4 @@
-import { type CSSProperties, useId } from 'react'
+import { type CSSProperties, type TouchEvent, useId, useRef } from 'react'
 import { Icon } from '@/look/icons/Icon'
 import {
   areaBlobPath,
@@ -17,6 +17,7 @@ interface StageProps {
   view: GraphView
   selected: string
   zoom: number
+  onZoom: (zoom: number) => void
   onOpenArea: (id: string) => void
   onSelect: (id: string) => void
 }
@@ -83,13 +84,37 @@ function Edges({ nodes, selected }: { nodes: readonly PlacedNode[]; selected: st
   )
 }
 
+function apart({ touches }: TouchEvent): number {
+  const [one, other] = [touches[0], touches[1]]
+  return one && other ? Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY) : 0
+}
+
+/** Two fingers enlarge the map, and not the page. */
+function usePinch(zoom: number, onZoom: (zoom: number) => void) {
+  const start = useRef({ apart: 0, zoom })
+  return {
+    onTouchStart: (event: TouchEvent) => void (start.current = { apart: apart(event), zoom }),
+    onTouchMove(event: TouchEvent) {
+      const now = apart(event)
+      if (now && start.current.apart) onZoom((start.current.zoom * now) / start.current.apart)
+    },
+  }
+}
+
 /** The map: areas with their notes as dots, or the notes themselves with their links. */
-export function GraphStage({ model, view, selected, zoom, onOpenArea, onSelect }: StageProps) {
+export function GraphStage({ model, view, selected, zoom, onZoom, onOpenArea, onSelect }: StageProps) {
   const mist = useId()
   const { placedAreas, placedNodes, field } = view
   const wide = !field || placedAreas.length > MOST_SIDE_BY_SIDE
   return (
-    <div ref={showMiddle} className="notes-stage-box" tabIndex={0} role="group" aria-label="Карта заметок">
+    <div
+      ref={showMiddle}
+      className="notes-stage-box"
+      tabIndex={0}
+      role="group"
+      aria-label="Карта заметок"
+      {...usePinch(zoom, onZoom)}
+    >
       <div className={`notes-stage${wide ? ' notes-stage-wide' : ''}`} style={{ width: `${zoom * 100}%` }}>
         <svg viewBox={`0 0 ${GRAPH_STAGE_WIDTH} ${GRAPH_STAGE_HEIGHT}`} preserveAspectRatio="none" aria-hidden>
           <defs>

@@ -162,7 +162,15 @@ export function ZozazudGraph({ notes, active, onOpen }: GraphProps) {
       {notes.length === 0 ? (
         <p>Добавьте заметки, чтобы построить граф.</p>
       ) : (
-        <GraphStage model={model} view={view} selected={selected} zoom={zoom} onOpenArea={openArea} onSelect={select} />
+        <GraphStage
+          model={model}
+          view={view}
+          selected={selected}
+          zoom={zoom}
+          onZoom={(wanted) => setZoom(Math.min(2, Math.max(1, Math.round(wanted * 4) / 4)))}
+          onOpenArea={openArea}
+          onSelect={select}
+        />
       )}
       {field && notes.length > 0 && (
         <p className="notes-graph-sum">

@@ -1,0 +1,15 @@
+/** Runs in the page: a keyboard comes up where one types, and leaves a moment after the focus. */
+export function giveKeyboard(): void {
+  let height = 0
+  const page = window.visualViewport!
+  const view = Object.assign(new EventTarget(), { offsetTop: 0 })
+  Object.defineProperty(view, 'scale', { get: () => page.scale })
+  Object.defineProperty(view, 'height', { get: () => innerHeight - height })
+  Object.defineProperty(window, 'visualViewport', { value: view })
+  const follow = () =>
+    setTimeout(() => {
+      height = document.activeElement?.matches('textarea') ? 380 : 0
+      view.dispatchEvent(new Event('resize'))
+    }, 150)
+  for (const change of ['focusin', 'focusout']) document.addEventListener(change, follow)
+}
