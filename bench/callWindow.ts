@@ -12,6 +12,7 @@ import { BARE_CANVAS, bareCanvas, chatRow, costAtRest, installProbes, untilMarke
 import { extraRow, noneRow, ratioRow, type Row, RUNS } from './row'
 
 const SPAN_MS = 1500
+const LOOKS = 20
 export const boris = { name: 'boris', password: 'secret' }
 
 /** From a press here until the other side has painted what it leads to; both pages read the same clock. */
@@ -57,7 +58,7 @@ async function talk({ page: here, shell }: Program, there: Page, bare: Page) {
 
   const none = (): number[] => []
   const figures = { texts: none(), calls: none(), chat: none(), bar: none(), sky: none(), card: none(), hidden: 0 }
-  const costs = { ours: none(), bare: none() }
+  const costs = { ours: none(), bare: none(), video: none(), afterLooks: none() }
   const [ours, theirs] = [await costAtRest(here), await costAtRest(bare)]
   await chatRow(here, boris.name).click()
   await here.getByRole('textbox', { name: 'Сообщение' }).fill('Привет')
@@ -91,6 +92,21 @@ async function talk({ page: here, shell }: Program, there: Page, bare: Page) {
     figures.sky.push(await workAtRest())
     await press('Чаты')
     await chatRow(here, boris.name).click()
+  }
+
+  await press('Позвонить')
+  await there.getByRole('button', { name: 'Ответить', exact: true }).click()
+  await here.locator('.call-card', { hasText: 'На линии' }).waitFor()
+  await there.locator('.call-card', { hasText: 'На линии' }).waitFor()
+  await there.getByRole('button', { name: 'Включить камеру', exact: true }).click()
+  await here.locator('.call-card', { hasText: 'Видеозвонок · На линии' }).waitFor()
+  for (const cost of [costs.video, costs.afterLooks]) {
+    await rest()
+    for (let run = 0; run < RUNS; run++) cost.push(await ours())
+    for (let look = 0; look < LOOKS && cost === costs.video; look++) {
+      await press('В чат – звонок продолжается')
+      await press('Развернуть звонок')
+    }
   }
   return { ...figures, costs }
 }
@@ -149,6 +165,16 @@ export async function callWindow(desk: Desk): Promise<Row[]> {
       { what: 'the same: processor time of the whole browser', beside: BARE_CANVAS, unit: 'ms a second', most: 5 },
       costs.ours,
       costs.bare,
+    ),
+    ratioRow(
+      {
+        what: `the same with the other one's camera, after ${LOOKS} looks into the chat`,
+        beside: 'before them',
+        unit: 'ms a second',
+        most: 1.2,
+      },
+      costs.afterLooks,
+      costs.video,
     ),
     extraRow(
       { what: 'talks while the call is a bar in the chat', beside: 'that chat without a call', unit, most: 10 },

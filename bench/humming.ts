@@ -4,7 +4,9 @@ import type { Page } from '@playwright/test'
 export const letHum = (page: Page): Promise<void> =>
   page.evaluate(() => {
     let context: AudioContext | undefined // one left behind by each call would go on working
-    navigator.mediaDevices.getUserMedia = async () => {
+    const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
+    navigator.mediaDevices.getUserMedia = async (wanted) => {
+      if (wanted?.video) return open(wanted)
       context ??= new AudioContext()
       await context.resume()
       const output = context.createMediaStreamDestination()
