@@ -292,8 +292,8 @@ function callsToldUpTo(account: string): number {
 }
 
 /**
- * Reads the archive since the sync point. `capped`: more is left after the last page allowed. `whole`: it was read to
- * its end.
+ * Reads the archive since the sync point, or anew where the server doesn't know that one any more. `capped`: more is left
+ * after the last page allowed. `whole`: it was read to its end.
  */
 async function runArchiveCatchUp(
   client: XmppClient,
@@ -301,6 +301,7 @@ async function runArchiveCatchUp(
   owner: ArchiveOwner,
   lost: LostTexts,
   callsSince: number,
+  isPointUnknown = false,
 ): Promise<CatchUpResult & { capped: boolean; whole: boolean }> {
   const keysLoaded = liveStanzaBufferOf(client)
   if (keysLoaded && !(await keysLoaded)) return { ...NOTHING, capped: false, whole: false }
@@ -311,7 +312,7 @@ async function runArchiveCatchUp(
   const otherKeys = taken.device !== undefined && taken.device !== device
   const known = otherKeys ? {} : taken
   const start = startTime(known.lastTs)
-  let restarting = otherKeys || (Boolean(known.lastId ?? known.lastTs) && !known.archiveOnly)
+  const restarting = isPointUnknown || otherKeys || (Boolean(known.lastId ?? known.lastTs) && !known.archiveOnly)
   let cursor = restarting ? undefined : known.lastId
   const begins = (cursor && known.lastTs) || Date.parse(start)
   lost.noteStart(begins)
@@ -358,22 +359,15 @@ async function runArchiveCatchUp(
   let savedAt = Date.now()
   let capped = false
   let whole = false
-  let nextPages = readAhead(ask, cursor, CATCHUP_MAX_PAGES)
+  const nextPages = readAhead(ask, cursor, CATCHUP_MAX_PAGES)
   for (;;) {
     let pages: ArchivePage[]
     try {
       pages = await nextPages()
     } catch (error) {
       owner.check()
-      if (cursor && run.result.pages === 0 && isUnknownCursor(error)) {
-        cursor = undefined
-        restarting = run.preserveSessions = true
-        run.places = createForwardPlaces(account, Date.parse(start))
-        lost.noteStart(Date.parse(start))
-        run.progress = { newestTs: 0, stopped: false, waiting: [] }
-        nextPages = readAhead(ask, cursor, CATCHUP_MAX_PAGES)
-        continue
-      }
+      if (cursor && run.result.pages === 0 && isUnknownCursor(error))
+        return runArchiveCatchUp(client, account, owner, lost, callsSince, true)
       log.warn('mam', 'catchup page failed', { error })
       break
     }
