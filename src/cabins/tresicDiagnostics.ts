@@ -25,7 +25,7 @@ export const TRESIC_DIAGNOSTIC_CODES = [
 export type TresicDiagnosticCode = (typeof TRESIC_DIAGNOSTIC_CODES)[number]
 
 /** The connection that a code is about. */
-export interface TresicDiagnosticDetail {
+interface TresicDiagnosticDetail {
   identity: object
   kind: 'tresic-send' | 'tresic-receive'
 }

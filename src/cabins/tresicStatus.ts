@@ -4,7 +4,7 @@ import { signal } from '@/core/signal'
 export const TRESIC_SINK_NICK = '\0tremzor:tresic-audio'
 
 /** The sound of computers, as this device sends and hears it. */
-export interface TresicStatus {
+interface TresicStatus {
   sending: boolean
   hearing: boolean
   /** What it hears isn't silent at the moment. */

@@ -36,7 +36,7 @@ export interface SearchTarget {
   requestId: number
 }
 
-export interface ChatScreenState {
+interface ChatScreenState {
   // The chat list
   listQuery: string
   archiveView: boolean

@@ -1,5 +1,5 @@
 /** The window events through which parts that don't call each other talk. Each belongs to the part that announces it. */
-export interface AppEvents {
+interface AppEvents {
   /** A screen of the main window is to be shown, by its id. */
   'tremzor-open-screen': string
   'tremzor-open-rooms': void

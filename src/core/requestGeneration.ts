@@ -1,4 +1,4 @@
-export interface RequestGeneration {
+interface RequestGeneration {
   /** Starts the next request. The answer tells whether it is still the wanted one. */
   begin: () => () => boolean
   /** Nobody waits for the current one any more. */

@@ -14,7 +14,7 @@ const MAX_DIFFERENCE_MS = 24 * 3_600_000
 const MAX_DRIFT_MS = 5000
 
 /** When a question left, or when its reply came, by both clocks. */
-export interface ClockReading {
+interface ClockReading {
   local: number
   monotonic: number
 }

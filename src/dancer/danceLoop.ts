@@ -12,7 +12,7 @@ import { canDrawElsewhere, workerSurface } from '@/look/canvas/workerSurface'
 import type { DanceStyle } from '@/music/tags/danceStyle'
 import './cabinDancer.css'
 
-export interface DancerWishes extends Omit<DanceWishes, 'dancers' | 'motion'> {
+interface DancerWishes extends Omit<DanceWishes, 'dancers' | 'motion'> {
   /** One for each dancer. */
   names: readonly string[]
   floor?: DanceFloor

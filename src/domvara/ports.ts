@@ -42,7 +42,7 @@ export const sendQuizResult = silence<[roundId: string, winner: string | null]>(
 /** One exchange of times with the DJ's window; its answer sets `clock`. */
 export const exchangeTimes = silence<[]>()
 
-export interface ShareOptions {
+interface ShareOptions {
   resolution?: '720p' | '1080p' | 'source'
   frameRate?: number
   contentHint?: 'motion' | 'detail'

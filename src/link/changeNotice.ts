@@ -3,7 +3,7 @@ import { signal } from '@/core/signal'
 type Listener = () => void
 
 /** Tells screens and the session that something stored has changed. */
-export interface ChangeNotice {
+interface ChangeNotice {
   subscribe: (listener: Listener) => () => void
   tell: Listener
   /** Raised by every change, for `useSyncExternalStore`. */

@@ -3,7 +3,7 @@ import { port } from '@/core/ports'
 
 /* Places for what higher folders bring to attachments. `shell/wiring.ts` connects them before anything is drawn. */
 
-export interface DeveloperReport {
+interface DeveloperReport {
   kind: 'media' | 'omemo' | 'call' | 'video-call'
   title: string
   /** Read at the press: a report may grow while it shows. */

@@ -196,7 +196,7 @@ export const recovery = ports({
   waitForHistory: (): Promise<boolean> => Promise.resolve(true),
 })
 
-export interface RoomInvite {
+interface RoomInvite {
   room: string
   name: string
   issuedAt: number

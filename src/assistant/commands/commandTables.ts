@@ -27,7 +27,7 @@ export const settingsSectionAliases = SETTINGS_SECTIONS.map((id) => {
   return { id, title, aliases: aliases.split(', ') }
 })
 
-export interface DestinationRow {
+interface DestinationRow {
   destination: AssistantDestination
   title: string
   /** Folded. */

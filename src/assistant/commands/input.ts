@@ -1,7 +1,7 @@
 import { COMMAND_MAX_CHARS, WAKE_INPUT_MAX_CHARS } from '@/assistant/commands/limits'
 import { normalizeSpokenCommand } from '@/assistant/commands/spokenForms'
 
-export const normalizeAssistantInput = (text: string): string =>
+const normalizeAssistantInput = (text: string): string =>
   text.length > WAKE_INPUT_MAX_CHARS ? '' : text.normalize('NFC').trim().replace(/\s+/gu, ' ')
 
 const GAP = '[ ,.!?;:…–—-]'

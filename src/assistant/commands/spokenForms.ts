@@ -4,7 +4,7 @@ import { parseRussianNumber } from '@/assistant/commands/numbers'
 
 /* Brings the many ways of saying a thing to the one form that the parser reads. Texts are normalised already. */
 
-export const quotePairs = [
+const quotePairs = [
   ['«', '»'],
   ['„', '“'],
   ['“', '”'],
@@ -62,7 +62,7 @@ function focusCommand(words = ''): string {
 const FIND = /^(?:найди|отыщи|поищи)(?:те)? (заметку|каюту|чат|диалог|группу)(?: (.*))?$/iu
 
 /** Null when the text doesn't ask to find anything. Only marks behind a quoted name go: others may belong to it. */
-export function normalizeFindCommand(text: string): string | null {
+function normalizeFindCommand(text: string): string | null {
   const [, kind, wanted = ''] = FIND.exec(text) ?? []
   if (!kind) return null
   const about = /^про +/iu.exec(wanted)?.[0] ?? ''

@@ -4,7 +4,7 @@ import { TIMER_MAX_SECONDS, TIMER_NAME_MAX } from '@/assistant/commands/limits'
 import { parseDuration, parseRussianNumber } from '@/assistant/commands/numbers'
 import { unquoted } from '@/assistant/commands/spokenForms'
 
-export function unquoteTimerName(text: string): string {
+function unquoteTimerName(text: string): string {
   const name = text.trim()
   return unquoted(name)?.trim() ?? name
 }

@@ -2,7 +2,7 @@ import { lowerCaseRu } from '@/assistant/commands/foldRussian'
 import { canUseVoice, voiceMissingText } from '@/assistant/voice/voiceSession'
 import { type HelpTopic, helpTopicsFor } from '@/assistant/help/helpTopics'
 
-export interface HelpAnswer {
+interface HelpAnswer {
   text: string
   entry?: HelpTopic
   /** A joke below the answer. */

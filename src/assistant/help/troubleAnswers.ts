@@ -8,7 +8,7 @@ import type { PermissionWord } from '@/settings/readiness/permissionReport'
 /** A place that an answer leads to. */
 export type AssistantTarget = { kind: 'settings'; section: SettingsSectionId } | { kind: 'screen'; screen: ScreenId }
 
-export interface TroubleAction {
+interface TroubleAction {
   label: string
   target: AssistantTarget
 }
@@ -42,11 +42,11 @@ export interface CabinState extends CabinTransport {
   microphone: PermissionWord
 }
 
-export const openRoomsAction: TroubleAction = {
+const openRoomsAction: TroubleAction = {
   label: 'Открыть Шаттл',
   target: { kind: 'screen', screen: 'rooms' },
 }
-export const openAudioSettingsAction: TroubleAction = {
+const openAudioSettingsAction: TroubleAction = {
   label: 'Открыть параметры звука',
   target: { kind: 'settings', section: 'audio' },
 }

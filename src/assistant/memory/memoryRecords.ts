@@ -18,7 +18,7 @@ export interface MemoryItem {
 }
 
 type Failure = 'invalid' | 'duplicate' | 'limit' | 'changed' | 'unavailable'
-export type MemoryResult = { ok: true } | { ok: false; reason: Failure }
+type MemoryResult = { ok: true } | { ok: false; reason: Failure }
 
 export const memoryErrorTexts: Record<Failure, string> = {
   invalid: 'Введите короткую запись.',

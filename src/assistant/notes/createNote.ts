@@ -5,7 +5,7 @@ import { flushVault } from '@/notes/store/noteSaver'
 import { accountOf, acquireVaultWriter, readVaultState, writeVault } from '@/notes/store/vaultStore'
 import { buildTitleIndex, resolveNoteTarget } from '@/notes/text/titleIndex'
 
-export type CreatedNote = { id: string } | { error: string }
+type CreatedNote = { id: string } | { error: string }
 
 export const NOTE_NOT_SAVED = 'Не удалось сохранить заметку. Черновик остался в ТРЕ.'
 

@@ -6,7 +6,7 @@ import { soundForm } from '@/core/nameFinder'
 import { type ChatKind, isChat } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 
-export interface NamedChat {
+interface NamedChat {
   jid: string
   /** As the chat list shows it: people rename each other. */
   name: string

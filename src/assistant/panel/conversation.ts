@@ -36,7 +36,7 @@ interface Turn {
   question: string
 }
 
-export interface AssistantTurn extends Turn {
+interface AssistantTurn extends Turn {
   answer?: AssistantAnswer
 }
 
@@ -94,7 +94,7 @@ function archived(): readonly AssistantTurn[] {
 }
 
 /** Whether the work of this moment still counts: ask again after each wait. */
-export function currentTurn(): () => boolean {
+function currentTurn(): () => boolean {
   const id = newest
   const account = assistantAccount()
   return () => id === newest && assistantPanelStore.getState().open && isAssistantAccountActive(account)

@@ -3,7 +3,7 @@ import { clarify, showAnswer } from '@/assistant/panel/conversation'
 import { armFocusTimer, cancelFocusTimer, focusTimerStore, snoozeFocusBreak } from '@/assistant/timers/focusTimer'
 import { formatCountdown } from '@/assistant/timers/timerTexts'
 
-export type FocusCommand = 'focus-status' | 'focus-cancel' | 'focus-snooze'
+type FocusCommand = 'focus-status' | 'focus-cancel' | 'focus-snooze'
 
 const CONFIRMATIONS = {
   'focus-snooze': {

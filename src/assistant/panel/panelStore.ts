@@ -1,7 +1,7 @@
 import { forgetVoiceOutcome, stopDictation } from '@/assistant/voice/voiceState'
 import { observableStore } from '@/core/observableStore'
 
-export type PanelTab = 'ask' | 'settings'
+type PanelTab = 'ask' | 'settings'
 
 interface PanelState {
   open: boolean

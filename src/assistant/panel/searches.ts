@@ -8,7 +8,7 @@ import { clarify, showAnswer } from '@/assistant/panel/conversation'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { useSession } from '@/core/session/sessionStore'
 
-export type SearchIntent = Extract<AssistantIntent, { query: string }>
+type SearchIntent = Extract<AssistantIntent, { query: string }>
 
 interface Found {
   text: string

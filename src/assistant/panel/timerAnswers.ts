@@ -18,7 +18,7 @@ import {
   timerResultText,
 } from '@/assistant/timers/timerTexts'
 
-export type TimerIntent = Extract<AssistantIntent, { kind: `timer-${string}` }>
+type TimerIntent = Extract<AssistantIntent, { kind: `timer-${string}` }>
 
 /** Counts on when the conversation begins anew: an old number would open nothing. */
 let listRequests = 0

@@ -26,7 +26,7 @@ export type SavedPhraseResult = { ok: true; phrase: SavedPhrase } | { ok: false;
 const phrasesStorageKey = (jid: string | null) => accountKey('tremzor.tre.phrases.v1:', jid)
 
 /** With single blanks; null for what can be no phrase. */
-export function normalizePhrase(value: unknown): string | null {
+function normalizePhrase(value: unknown): string | null {
   if (typeof value !== 'string') return null
   const phrase = value.normalize().trim().replace(/\s+/g, ' ')
   return phrase && phrase.length <= PHRASE_MAX_CHARS && !hasControlCharacter(phrase) ? phrase : null

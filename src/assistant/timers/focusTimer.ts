@@ -4,10 +4,7 @@ import { observableStore } from '@/core/observableStore'
 const FOCUS_SNOOZE_MINUTES = 5
 const MINUTE_MS = 60_000
 
-export type FocusTimer =
-  | { kind: 'idle' }
-  | { kind: 'running'; phase: 'focus' | 'snooze'; deadline: number }
-  | { kind: 'due' }
+type FocusTimer = { kind: 'idle' } | { kind: 'running'; phase: 'focus' | 'snooze'; deadline: number } | { kind: 'due' }
 
 /** Of this window alone, until it reloads. */
 export const focusTimerStore = observableStore((): { timer: FocusTimer } => ({ timer: { kind: 'idle' } }))

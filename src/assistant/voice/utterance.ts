@@ -1,5 +1,5 @@
 /** One frame of the capture. */
-export const VOICE_FRAME_MS = 200
+const VOICE_FRAME_MS = 200
 const VOICE_MIN_LEVEL = 0.006
 const VOICE_NOISE_FACTOR = 2.5
 /** Within an utterance a voice may sink this far. */
@@ -16,7 +16,7 @@ export function levelOf(samples: Float32Array): number {
 }
 
 /** What a frame is: outside of any utterance, its first one, one in it, or its last. */
-export type FrameKind = 'quiet' | 'first' | 'inside' | 'last'
+type FrameKind = 'quiet' | 'first' | 'inside' | 'last'
 
 /** Tells by the loudness of its frames where somebody speaks. */
 export class UtteranceMeter {

@@ -15,7 +15,7 @@ export const voiceStateStore = observableStore((): VoiceState => ({ phase: 'off'
 export const isVoiceActive = ({ phase }: VoiceState): boolean => phase !== 'off' && phase !== 'error'
 
 /** What the rest of the program does to the running session, whose engine it doesn't load. */
-export interface RunningVoice {
+interface RunningVoice {
   /** Frees microphone and worker; sets no state. */
   end: () => void
   /** Ends after the utterance in progress. Only a dictation has it. */

@@ -1,6 +1,6 @@
 import { signal } from '@/core/signal'
 
-export type CameraErrorCode =
+type CameraErrorCode =
   | 'CAMERA_NOT_FOUND'
   | 'CAMERA_PERMISSION_DENIED'
   | 'CAMERA_BUSY'
@@ -47,7 +47,7 @@ export function toCameraError(failure: unknown): CabinCameraCaptureError {
   return new CabinCameraCaptureError(code, undefined, failure)
 }
 
-export type CameraEvent = CameraErrorCode | 'CAMERA_REQUESTED' | 'CAMERA_ON' | 'CAMERA_OFF'
+type CameraEvent = CameraErrorCode | 'CAMERA_REQUESTED' | 'CAMERA_ON' | 'CAMERA_OFF'
 const listeners = signal<[event: CameraEvent]>()
 
 export const onCameraEvent = listeners.subscribe

@@ -2,7 +2,7 @@ import { CabinCameraCaptureError, toCameraError } from '@/cabinmedia/camera/came
 import type { CameraSide } from '@/calls/peer/camera'
 import { keepStreamIfCurrent } from '@/core/requestGeneration'
 
-export interface CameraQuality {
+interface CameraQuality {
   width: number
   height: number
   frameRate: number
@@ -33,7 +33,7 @@ function deviceConstraint({ selectedDevice, exactDevice }: CameraOptions): Media
   return { deviceId: exactDevice ? { exact: selectedDevice } : { ideal: selectedDevice } }
 }
 
-export const cameraConstraints = (options: CameraOptions): MediaStreamConstraints => ({
+const cameraConstraints = (options: CameraOptions): MediaStreamConstraints => ({
   audio: false,
   video: {
     ...(deviceConstraint(options) ?? { facingMode: { ideal: options.facing } }),

@@ -8,7 +8,7 @@ export const liveCamera = ({ camera }: Stay): MediaStreamTrack | null =>
   camera.track?.readyState === 'live' ? camera.track : null
 
 /** None for a member whose program knows nothing of cameras. */
-export const cabinVideoFor = (stay: Stay, nick: string): MediaStreamTrack | null =>
+const cabinVideoFor = (stay: Stay, nick: string): MediaStreamTrack | null =>
   hasCabinPerson(stay.room, nick) ? (liveCamera(stay) ?? blackVideoTrack()) : null
 
 const hidesVideo = () => useSettings.getState().cabinHideVideo

@@ -31,12 +31,12 @@ export const isCameraOn = (): boolean => {
 const syncNativeCamera = (): Promise<void> => inOrder(() => notifyNativeCamera(isCameraOn())).catch(() => {})
 
 /** Tells screens and the next presence what the user sends. */
-export function publishCameraSignals(stay: Stay): void {
+function publishCameraSignals(stay: Stay): void {
   setCabinSelfSignals({ mic: stay.micOn, deaf: cabinScreenState().self.deaf, cam: liveCamera(stay) !== null })
   emitVoice()
 }
 
-export function warnOldVersionPeers(count: number): void {
+function warnOldVersionPeers(count: number): void {
   if (count > 0)
     showToast(
       count === 1

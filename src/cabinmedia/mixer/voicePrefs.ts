@@ -8,7 +8,7 @@ import { useSettings } from '@/core/settings/settingsStore'
 type People = Readonly<Record<string, CabinPerson>>
 type Room = Pick<Contact, 'mucOccupantJids' | 'mucMembers'>
 
-export const VOICE_PREFS_SAVE_MS = 300
+const VOICE_PREFS_SAVE_MS = 300
 
 /** A nick may be any text, "constructor" too. */
 export const ofNick = <T>(record: Readonly<Record<string, T>> | undefined, key: string): T | undefined =>
@@ -21,7 +21,7 @@ export const realJid = ({ mucOccupantJids, mucMembers }: Room, nick: string): st
 /** The person behind a nick, so that a volume follows him into every cabin; his nick where the room hides him. */
 export const voicePrefKey = (nick: string, room?: Room): string => (room && realJid(room, nick)) || `nick:${nick}`
 
-export const isAccountVoiceKey = (key: string): boolean => !key.startsWith('nick:')
+const isAccountVoiceKey = (key: string): boolean => !key.startsWith('nick:')
 
 /** Only who sounds different from the others keeps an entry. */
 export function withVoicePref(

@@ -5,7 +5,7 @@ import { SILENT, type SpeakingState } from '@/cabinmedia/mixer/speaking'
 import { splitVoiceVolume } from '@/cabinmedia/mixer/voiceVolume'
 import { applyCallOutput, registerCallSink } from '@/calls/sound/callOutput'
 
-export interface SinkHooks {
+interface SinkHooks {
   /** The stream's tracks changed. */
   onTracks(): void
   /** Whether it needs a press of the user may have changed. */

@@ -24,7 +24,7 @@ function isMicOn(room: string | null): boolean | null {
 }
 
 /** What the user tells the room of his voice and media. */
-export function cabinPresenceAttrs(room = cabinScreenState().room): Record<string, string> {
+function cabinPresenceAttrs(room = cabinScreenState().room): Record<string, string> {
   const { sharing, watchingScreen, self, room: shown } = cabinScreenState()
   const mic = isMicOn(room)
   return {

@@ -16,8 +16,7 @@ export interface CabinPresence {
   tresic: boolean
 }
 
-export const parseCabinFlag = (text: string | undefined): boolean | null =>
-  text === '1' ? true : text === '0' ? false : null
+const parseCabinFlag = (text: string | undefined): boolean | null => (text === '1' ? true : text === '0' ? false : null)
 
 const isPlatform = (text: string | undefined): text is CabinPresence['plat'] =>
   ['exe', 'phone', 'web'].includes(text ?? '')

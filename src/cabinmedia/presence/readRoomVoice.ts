@@ -39,7 +39,7 @@ const listeners = signal<Parameters<MujiListener>>()
 /** Hears of every presence of an occupant, in the order in which they come. */
 export const onMujiPresence = listeners.subscribe
 
-export function emitMujiPresence(room: string, nick: string, info: MujiPresenceInfo): void {
+function emitMujiPresence(room: string, nick: string, info: MujiPresenceInfo): void {
   listeners.tell(room, nick, info)
 }
 

@@ -1,4 +1,4 @@
-export interface VoiceRoster {
+interface VoiceRoster {
   room: string
   /** The own nick. */
   self: string

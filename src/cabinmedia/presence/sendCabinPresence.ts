@@ -11,7 +11,7 @@ const NICK_COLOR_NS = 'urn:tremzor:nick-color'
 const voicePresenceRooms = new Set<string>()
 
 /** Whether the user is in the room's voice, or entering it: all his presences there say so. */
-export const isCabinVoiceRoom = (room: string): boolean => voicePresenceRooms.has(bareJid(room))
+const isCabinVoiceRoom = (room: string): boolean => voicePresenceRooms.has(bareJid(room))
 
 export function setVoicePresenceRoom(room: string, on: boolean): void {
   if (on) voicePresenceRooms.add(bareJid(room))

@@ -10,7 +10,7 @@ export interface VoicePair {
 }
 
 /** Where the two of a pair tell different things, the higher one is shown. */
-export const VOICE_LINK_SEVERITY: Readonly<Record<VoiceLinkState, number>> = {
+const VOICE_LINK_SEVERITY: Readonly<Record<VoiceLinkState, number>> = {
   failed: 1,
   connecting: 2,
   reconnecting: 3,

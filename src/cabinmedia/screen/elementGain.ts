@@ -19,9 +19,9 @@ interface ElementGain {
 }
 
 /** An element has at most one. */
-export const elementGainGraphs = new WeakMap<HTMLMediaElement, ElementGain>()
+const elementGainGraphs = new WeakMap<HTMLMediaElement, ElementGain>()
 
-export const elementMediaStream = ({ srcObject }: HTMLMediaElement): MediaStream | null =>
+const elementMediaStream = ({ srcObject }: HTMLMediaElement): MediaStream | null =>
   srcObject && 'getAudioTracks' in srcObject && 'getVideoTracks' in srcObject ? srcObject : null
 
 export const playMediaElement = (element: HTMLMediaElement): void => void element.play().catch(() => {})
@@ -111,7 +111,7 @@ async function start(element: HTMLMediaElement, graph: ElementGain): Promise<voi
 }
 
 /** How loud an element plays, from 0 to 2. Above 1 its sound takes a way through a gain, where the browser has one. */
-export function setElementGain(element: HTMLMediaElement, wanted: number): void {
+function setElementGain(element: HTMLMediaElement, wanted: number): void {
   const volume = clampElementVolume(wanted)
   let graph = elementGainGraphs.get(element)
   if (graph && element.srcObject !== graph.playback && element.srcObject !== graph.original) {

@@ -16,8 +16,8 @@ import { screenServers } from '@/cabinmedia/screen/screenServers'
 import { setConnectingNick, setWatchedScreen, setWatchingScreen } from '@/cabinmedia/state/cabinMediaState'
 import { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 
-export const SCREEN_NEGOTIATION_TIMEOUT_MS = 40_000
-export const SCREEN_CONNECT_TIMEOUT_MS = 20_000
+const SCREEN_NEGOTIATION_TIMEOUT_MS = 40_000
+const SCREEN_CONNECT_TIMEOUT_MS = 20_000
 
 export const SCREEN_BROKE = 'Показ экрана прервался'
 const SCREEN_FAILED = 'Показ экрана не подключился'

@@ -2,7 +2,7 @@ import type { DisplayCaptureOptions } from '@/core/ports'
 
 export const SHARED_AUDIO_BITRATE = 128_000
 
-export type ScreenResolution = '720p' | '1080p' | 'source'
+type ScreenResolution = '720p' | '1080p' | 'source'
 
 /** What the user chose in the picker. */
 export interface ScreenShareOptions extends Partial<Omit<DisplayCaptureOptions, 'height'>> {
@@ -23,7 +23,7 @@ export const normalizeScreenShareOptions = (options: ScreenShareOptions): Screen
   hint: options.contentHint === 'detail' ? 'detail' : 'motion',
 })
 
-export interface ScreenQuality {
+interface ScreenQuality {
   width: number
   height: number
   frameRate: number

@@ -12,9 +12,9 @@ export interface CabinPerson {
 }
 
 /** What the user tells of himself; his microphone is null while nothing is known of it. */
-export type CabinSelf = Pick<CabinPerson, 'mic' | 'deaf' | 'cam'>
+type CabinSelf = Pick<CabinPerson, 'mic' | 'deaf' | 'cam'>
 
-export type SharingAudio = 'on' | 'unavailable' | 'off'
+type SharingAudio = 'on' | 'unavailable' | 'off'
 
 /** Pictures and signals of the cabin that the user is in. A new record at every change. */
 export interface CabinMediaState {

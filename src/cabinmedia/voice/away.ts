@@ -20,7 +20,7 @@ function total(stats: readonly Stat[], ...names: string[]): number | null {
   return figures.length > 0 ? figures.reduce((sum, figure) => sum + figure, 0) : null
 }
 
-export const inboundBytes = (stats: readonly Stat[]): number | null =>
+const inboundBytes = (stats: readonly Stat[]): number | null =>
   total(ofType(stats, 'transport'), 'bytesReceived') ?? total(usedPairs(stats), 'bytesReceived')
 
 /** Counts the checks of the connection too: they go on while somebody is merely silent. */

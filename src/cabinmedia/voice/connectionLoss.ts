@@ -38,10 +38,10 @@ const ROOM_HOLD_MS = 60_000
 const ASK_AGAIN_MS = 1000
 /** A timer that rings so much too late was asleep. */
 const SHORTEST_SLEEP_MS = 5000
-export const ROOM_DROP_NOTICE = 'Связь пропала больше минуты – вы вышли из голоса'
+const ROOM_DROP_NOTICE = 'Связь пропала больше минуты – вы вышли из голоса'
 export const ELSEWHERE_NOTICE = 'Вы говорите с другого устройства – здесь вы вышли из голоса'
 const SLEPT_NOTICE = 'Устройство спало больше пяти минут – вы вышли из голоса'
-export const ROOM_REJOIN_FAILED_NOTICE = 'Не удалось вернуться в комнату – вы вышли из голоса'
+const ROOM_REJOIN_FAILED_NOTICE = 'Не удалось вернуться в комнату – вы вышли из голоса'
 
 const isOnline = () => useSession.getState().conn === 'online'
 

@@ -45,7 +45,7 @@ function onLateAnswer(peer: PeerSession, reply: Element): void {
   if (isHeld(peer) && (tookThem || !isConnected(peer))) renegotiatePeer(peer)
 }
 
-export type RestartResult = 'ok' | 'renegotiate' | 'defer' | 'await'
+type RestartResult = 'ok' | 'renegotiate' | 'defer' | 'await'
 
 /** Leads a broken session to new addresses. Never rejects. */
 export async function tryIceRestart(peer: PeerSession): Promise<RestartResult> {

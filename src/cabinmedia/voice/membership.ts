@@ -12,11 +12,11 @@ import { callReport } from '@/calls/report/callReport'
 import { log } from '@/core/log/logger'
 
 /** A member whose voice still comes has perhaps only lost his connection to the server. */
-export const peerAwayAction = (everConnected: boolean, state: RTCPeerConnectionState): 'wait' | 'close' =>
+const peerAwayAction = (everConnected: boolean, state: RTCPeerConnectionState): 'wait' | 'close' =>
   everConnected && (state === 'connected' || state === 'disconnected') ? 'wait' : 'close'
 
 /** The room doesn't name him any more. */
-export function onMemberLeft(peer: PeerSession, thrownOut = false): void {
+function onMemberLeft(peer: PeerSession, thrownOut = false): void {
   const { nick, everConnected, webrtc } = peer
   if (!thrownOut && peerAwayAction(everConnected, webrtc.pc.connectionState) === 'wait') return beginAway(peer)
   log.info('call', '[room] peer left call', { nick, thrownOut })

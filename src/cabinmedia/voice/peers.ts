@@ -13,7 +13,7 @@ export const isCurrentPeer = (peer: PeerSession): boolean => isHeld(peer) && isC
 export const isConnected = ({ webrtc }: PeerSession): boolean => webrtc.pc.connectionState === 'connected'
 
 /** The other side knows of the session, so that it must hear of its end. */
-export const peerHasRemoteSession = (peer: PeerSession): boolean =>
+const peerHasRemoteSession = (peer: PeerSession): boolean =>
   peer.direction === 'incoming' ||
   peer.localSignalAcknowledged ||
   peer.jingleReady ||

@@ -36,14 +36,14 @@ import { setFields } from '@/core/setFields'
 
 const DISCONNECT_GRACE_MS = 4000
 /** How long the side that waits for the other's repair does so. */
-export const RECOVERY_WAIT_MS = 12_000
+const RECOVERY_WAIT_MS = 12_000
 const RESTART_SETTLE_MS = 10_000
 const MAX_PEER_RECOVERIES = 3
 /** A silent member may be on a server connection that comes back. */
 const SILENT_MEMBER_MS = 60_000
 
 /** After that time without a connection the session begins anew. */
-export const renegotiateAfter = (peer: PeerSession, ms: number): void =>
+const renegotiateAfter = (peer: PeerSession, ms: number): void =>
   startPeerTimer(peer, 'recover', ms, () => {
     peer.awaitingReturn = false
     if (!isConnected(peer)) renegotiatePeer(peer)

@@ -18,7 +18,7 @@ const keepSurely = (key: string, text: string) => keepItem(key, text) && readIte
 let deviceId = ''
 
 /** Names this device's copy on the server. */
-export function catalogDeviceId(): string {
+function catalogDeviceId(): string {
   deviceId ||= readItem(DEVICE_KEY) ?? ''
   if (!/^[0-9a-f]{16}$/.test(deviceId)) {
     deviceId = toHex(crypto.getRandomValues(new Uint8Array(8)))
@@ -27,7 +27,7 @@ export function catalogDeviceId(): string {
   return deviceId
 }
 
-export const catalogNamespace = (device: string): string => `${ROOM_NS}:device:${device}:v2`
+const catalogNamespace = (device: string): string => `${ROOM_NS}:device:${device}:v2`
 
 export const readCatalogBlob = (account: string): string => readItem(BLOB_KEY_PREFIX + account) ?? ''
 /** Whether it was stored. */

@@ -5,7 +5,7 @@ import { bareJid } from '@/core/jid'
 const IV_BYTES = 12
 const LONGEST_NAME = 48
 
-export interface CatalogRoom {
+interface CatalogRoom {
   jid: string
   name: string
   /** The accounts that were given access. */

@@ -24,7 +24,7 @@ export function masterPasswordProblem(text: string): string | null {
   return /^[!-~]+$/.test(text) ? null : 'Мастер-пароль – только английские буквы, цифры и символы'
 }
 
-export type SpaceRole = 'owner' | 'head' | 'denied'
+type SpaceRole = 'owner' | 'head' | 'denied'
 /** As what the user may remove a cabin. */
 export function spaceRole(isOwner: boolean, isHead: boolean): SpaceRole {
   if (isOwner) return 'owner'

@@ -83,7 +83,7 @@ export const inviteFresh = (issuedAt: number, now: number): boolean =>
   isPossible(issuedAt, now) && now - issuedAt <= LIFETIME_MS
 
 /** Whether it is from and for whom it says. An old one still tells members what their cabin is called. */
-export const roomInviteMatches = (envelope: RoomInviteEnvelope, from: string, to: string, now: number): boolean =>
+const roomInviteMatches = (envelope: RoomInviteEnvelope, from: string, to: string, now: number): boolean =>
   envelope.sender === bareJid(from) &&
   envelope.recipient === bareJid(to) &&
   envelope.sender !== envelope.recipient &&

@@ -32,7 +32,7 @@ export function showInvitedCabin(room: string, name: string, pin?: string): void
 }
 
 /** Keeps the name and the PIN here, and the room in the bookmarks. */
-export async function acceptRoomInvite({ room, name, pin }: PlainInvite): Promise<void> {
+async function acceptRoomInvite({ room, name, pin }: PlainInvite): Promise<void> {
   if (!isOwnCabin(room)) return
   void bookmarkCabin(room, () => addBookmarkIfMissing(room, NAMELESS_CABIN, false))
   await rememberRoom(room, name, undefined, pin)

@@ -8,7 +8,7 @@ import {
 } from '@/cabins/journal/journalFormat'
 
 /** When a connection's audio last moved, in one direction. */
-export interface TrafficMark {
+interface TrafficMark {
   bytes?: number
   at: number
 }

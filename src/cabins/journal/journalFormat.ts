@@ -10,7 +10,7 @@ import { recordOf } from '@/core/json'
 import { detectPlatform, type PlatformKind } from '@/core/platform/detect'
 
 export const MOST_EVENTS = 200
-export const MOST_PEERS = 20
+const MOST_PEERS = 20
 export const MOST_PREVIOUS_PEERS = 6
 
 export type PeerKind = CabinPeerSample['kind']
@@ -137,7 +137,7 @@ const COUNTERS = {
 }
 const counters = (value: unknown) => fieldsOf<MediaCounters>(value, COUNTERS)
 
-export function sanitizeTrackCounts(value: unknown): TrackCounts {
+function sanitizeTrackCounts(value: unknown): TrackCounts {
   const tracks = upTo(10)
   return {
     live: 0,
@@ -165,7 +165,7 @@ type OptionalMedia = Pick<
   'sampledFor' | 'dtls' | 'dtlsCipher' | 'srtpCipher' | 'rttMs' | 'route' | 'microphone' | 'systemAudio'
 >
 
-export function sanitizeMediaSample(value: unknown, authenticated: boolean): JournalMedia | null {
+function sanitizeMediaSample(value: unknown, authenticated: boolean): JournalMedia | null {
   const sample = recordOf(value)
   const sampledAt = time(sample.sampledAt)
   if (sampledAt === undefined) return null

@@ -6,7 +6,7 @@ import { MEMBER_KEYS_NOTICE, RECIPIENT_REVIEW_NOTICE } from '@/cabins/voiceWaits
 import { useSession } from '@/core/session/sessionStore'
 
 /** What the open cabin and the user's own devices are doing. */
-export interface CabinActivity {
+interface CabinActivity {
   room: string | null
   /** There is something to write about. */
   active: boolean

@@ -13,7 +13,7 @@ import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { captureSession } from '@/xmpp/client/captureSession'
 
-export interface NewCabin {
+interface NewCabin {
   pin: string
   /** Who may see it, beside the user. */
   see?: readonly string[]

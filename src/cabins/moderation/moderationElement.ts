@@ -7,7 +7,7 @@ const MOST_ROWS = 256
 const LONGEST_NICK = 256
 const LONGEST_JID = 320
 
-export interface ModerationRow {
+interface ModerationRow {
   nick: string
   /** Bare. */
   jid: string

@@ -14,7 +14,7 @@ import { type DenialReason, isMucSendReady, mucDenied } from '@/xmpp/rooms/roomS
 /** What a cabin is called where nobody knows its own name, on the server too. */
 export const NAMELESS_CABIN = 'Каюта'
 
-export interface CabinInfo {
+interface CabinInfo {
   jid: string
   name: string
   joined: boolean
@@ -23,7 +23,7 @@ export interface CabinInfo {
   inVoice: readonly string[]
 }
 
-export interface NamedRoom {
+interface NamedRoom {
   jid: string
   name: string
 }
@@ -33,7 +33,7 @@ export const musicRoomJidFor = (): string => `${CABIN_ROOM_PREFIX}${crypto.rando
 const withoutPrefix = (room: string) => localPart(room).replace(new RegExp(`^${CABIN_ROOM_PREFIX}`), '')
 
 /** A name made of the address. */
-export function prettySlug(jid: string): string {
+function prettySlug(jid: string): string {
   const words = withoutPrefix(jid).replace(/[-_]+/g, ' ').trim()
   return words ? words[0]!.toUpperCase() + words.slice(1) : NAMELESS_CABIN
 }

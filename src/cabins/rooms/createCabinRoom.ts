@@ -32,8 +32,7 @@ const creatingMusicRooms = perAccount(() => new Set<string>())
 /** Its creation began within the last minute. */
 export const isCreatingMusicRoom = (jid: string): boolean => creatingMusicRooms().has(bareJid(jid))
 
-export const setRoomContactName = (jid: string, name: string): void =>
-  useSession.getState().setContactName(bareJid(jid), name)
+const setRoomContactName = (jid: string, name: string): void => useSession.getState().setContactName(bareJid(jid), name)
 
 /** Closes a new room to all but its members. The cabin's own name stays off the server. */
 async function configureMusicRoom(room: string, maxUsers: number | undefined): Promise<void> {

@@ -68,7 +68,7 @@ export async function abandonRoom(account: string, room: string): Promise<void> 
 }
 
 /** Destroys what earlier connections and runs had to leave. */
-export async function destroyUnfinishedRooms(): Promise<void> {
+async function destroyUnfinishedRooms(): Promise<void> {
   const { account, sameConnection } = captureSession()
   for (const room of readStoredList(keyOf(account))) {
     if (running.has(room) || (await isMadeElsewhere(room))) continue

@@ -14,12 +14,12 @@ import { mucServiceHost } from '@/xmpp/rooms/roomJid'
 const MOST_ENTRIES = 2000
 const LONGEST_NAME = 180
 
-export interface ListedCabin {
+interface ListedCabin {
   jid: string
   name: string
 }
 
-export function parseCabinItem(jid: string, name: string, domain: string): ListedCabin | undefined {
+function parseCabinItem(jid: string, name: string, domain: string): ListedCabin | undefined {
   if (!jid || /[\s/]/.test(jid)) return undefined
   const address = jid.toLowerCase()
   const [local, host, ...rest] = address.split('@')

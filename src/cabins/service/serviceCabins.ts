@@ -20,7 +20,7 @@ function isAt(jid: string, domain: string, local: RegExp): boolean {
   return parts.length === 2 && parts[1] === domain && local.test(parts[0]!)
 }
 
-export const isCircleCabinJid = (jid: string, serviceHost: string): boolean => isAt(jid, serviceHost, CIRCLE_LOCAL)
+const isCircleCabinJid = (jid: string, serviceHost: string): boolean => isAt(jid, serviceHost, CIRCLE_LOCAL)
 
 /** The entries by address. A list is taken whole or not at all: null when one entry isn't as it must be. */
 function readWhole(

@@ -1,7 +1,7 @@
 const MOST_NAMES = 3
 
 /** Who sees a cabin besides the user. */
-export function cabinVisibilityText(names: readonly string[]): string {
+function cabinVisibilityText(names: readonly string[]): string {
   const known = names.map((name) => name.trim()).filter(Boolean)
   return known.length > 0 ? `Видят каюту: вы, ${known.join(', ')}` : 'Видят каюту: только вы'
 }

@@ -28,7 +28,7 @@ import { registerChatVisibility } from '@/xmpp/notify/chatVisibility'
 import './cabin.css'
 
 /** What the section keeps, since its back steps go through it. Lists and session are read with their hooks. */
-export interface CabinScreenProps {
+interface CabinScreenProps {
   /** To the list; the talk goes on. */
   onBack: () => void
   /** The cabin's chat stands beside the people. */

@@ -6,7 +6,7 @@ const TYPING =
   'input, textarea, select, button, summary, a[href], [role="listbox"], [role="menuitem"], [role="dialog"], [contenteditable]:not([contenteditable="false"])'
 
 /** Whether the space bar already means something where the focus is. */
-export const isTypingTarget = (target: EventTarget | null): boolean =>
+const isTypingTarget = (target: EventTarget | null): boolean =>
   target instanceof Element && !target.closest(CONTROL) && target.closest(TYPING) !== null
 
 /** One hold at a time, by key or by finger: its end never leaves the microphone on. */

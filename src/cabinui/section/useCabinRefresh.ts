@@ -5,7 +5,7 @@ import { requestGeneration } from '@/core/requestGeneration'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 
-export interface RefreshState {
+interface RefreshState {
   busy: boolean
   error: string | null
 }

@@ -5,7 +5,7 @@ export const YANDEX_MUSIC_REFUSAL = 'Яндекс Музыка по ссылке
 
 const AUDIO_FILE_PATTERN = /\.(mp3|m4a|aac|ogg|oga|opus|wav|flac|webm)$/i
 
-export type MusicLink = { url: string; kind: 'audio' | 'wish' } | { error: string }
+type MusicLink = { url: string; kind: 'audio' | 'wish' } | { error: string }
 
 /** What to do with a typed link. `proposing`: somebody else hosts, and decides himself what he makes of it. */
 export function parseMusicLink(text: string, proposing: boolean): MusicLink {

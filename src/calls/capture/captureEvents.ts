@@ -1,7 +1,7 @@
 import type { DisplayCaptureCode } from '@/calls/capture/captureErrors'
 import { signal } from '@/core/signal'
 
-export type DisplayCaptureEvent =
+type DisplayCaptureEvent =
   | 'DISPLAY_CAPTURE_REQUESTED'
   | 'DISPLAY_NATIVE_AUDIO_REQUESTED'
   | 'DISPLAY_NATIVE_AUDIO_STARTED'

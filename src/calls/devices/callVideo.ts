@@ -1,4 +1,4 @@
-export interface CallVideo {
+interface CallVideo {
   /** Own camera and screen. */
   camOn: boolean
   screenOn: boolean

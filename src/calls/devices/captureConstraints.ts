@@ -9,7 +9,7 @@ export interface CaptureConstraints extends MediaStreamConstraints {
   video: MediaTrackConstraints | false
 }
 
-export const noiseSuppressionEnabled = (): boolean => useSettings.getState().noiseSuppression !== 'off'
+const noiseSuppressionEnabled = (): boolean => useSettings.getState().noiseSuppression !== 'off'
 
 /** Android leads the sound itself; there a device of the list would be the wrong one. */
 const voice = (deviceId?: string): MediaTrackConstraints => ({

@@ -4,7 +4,7 @@ export interface MicrophoneTrack {
   groupId: string
 }
 
-export interface MicrophoneProbe {
+interface MicrophoneProbe {
   /** The open one. */
   track: MicrophoneTrack | null
   /** That the user chose in the settings. */
@@ -12,7 +12,7 @@ export interface MicrophoneProbe {
   inputs: readonly Pick<MediaDeviceInfo, 'deviceId' | 'groupId'>[]
 }
 
-export type MicrophoneVerdict = 'ended' | 'chosen-back' | 'default-changed'
+type MicrophoneVerdict = 'ended' | 'chosen-back' | 'default-changed'
 
 const sameGroup = (a: { groupId: string }, b: { groupId: string }) => Boolean(a.groupId) && a.groupId === b.groupId
 

@@ -10,8 +10,8 @@ export interface CandidateIssue {
   count: number
 }
 
-export const CANDIDATE_ISSUE_LIMIT = 12
-export const CANDIDATE_ISSUE_COUNT_CAP = 1000
+const CANDIDATE_ISSUE_LIMIT = 12
+const CANDIDATE_ISSUE_COUNT_CAP = 1000
 const HIGHEST_CODE = 799
 
 const SERVERS: readonly unknown[] = ['stun', 'turn']

@@ -1,7 +1,7 @@
 import { hasTurn, iceServerUrls, sanitizeIceServers } from '@/calls/ice/iceServers'
 import { errorText } from '@/core/errorText'
 
-export interface IceDiagnostics {
+interface IceDiagnostics {
   /** Every address that was asked. */
   servers: string[]
   hasTurn: boolean
@@ -17,7 +17,7 @@ export interface IceDiagnostics {
 
 type Findings = Omit<IceDiagnostics, 'verdict' | 'gatheringMs'>
 
-export function iceVerdict({ error, relay, srflx, hasTurn: announced }: Findings): string {
+function iceVerdict({ error, relay, srflx, hasTurn: announced }: Findings): string {
   if (error) return `Ошибка проверки: ${error}`
   if (relay > 0) return 'TURN отвечает: получены адреса реле. Связь с собеседником и передача звука ещё не проверены'
   if (announced && srflx > 0)

@@ -2,7 +2,7 @@ import { appConfig } from '@/core/config'
 import { PUBLIC_STUN_HOSTS } from '@/core/deployment'
 import { classifyIceUrl } from '@/calls/ice/iceUrl'
 
-export interface RelayLogin {
+interface RelayLogin {
   username: string
   credential: string
 }

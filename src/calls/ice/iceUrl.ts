@@ -1,7 +1,7 @@
 export type IceServerKind = 'stun' | 'turn'
 export type IceTransport = 'udp' | 'tcp' | 'tls' | 'unknown'
 
-export interface IceUrlClass {
+interface IceUrlClass {
   server: IceServerKind
   transport: IceTransport
 }

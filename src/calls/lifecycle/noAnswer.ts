@@ -26,12 +26,12 @@ export const NO_MICROPHONE = 'Собеседник ответил, но его �
 
 const SILENT_DEVICE = '📞 Не ответили. Не все устройства собеседника зазвонят, пока вы не сверите их отпечатки.'
 
-export function outgoingNoAnswerMs(peer: string): number {
+function outgoingNoAnswerMs(peer: string): number {
   const resources = resourcesOf(peer)
   return resources.length === 0 || resources.some((jid) => jid.includes('.web.')) ? LONGEST_WAIT_MS : OUTGOING_MS
 }
 
-export const incomingNoAnswerMs = (): number => (detectPlatform() === 'web' ? INCOMING_WEB_MS : INCOMING_MS)
+const incomingNoAnswerMs = (): number => (detectPlatform() === 'web' ? INCOMING_WEB_MS : INCOMING_MS)
 
 function waitOf({ direction, peerJid, answeredAt }: CallSession): number {
   if (answeredAt) return ANSWERED_MS

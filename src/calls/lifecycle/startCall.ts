@@ -26,7 +26,7 @@ import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClie
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { ControlNotSealed } from '@/xmpp/ports'
 
-export const MIC_WAIT_MS = 30_000
+const MIC_WAIT_MS = 30_000
 export const MIC_PROMPT_NOTE = 'Разрешите микрофон: запрос рядом с адресной строкой или в окне системы'
 
 /** Also for an address that nobody has. */

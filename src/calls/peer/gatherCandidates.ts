@@ -1,10 +1,10 @@
 import { log } from '@/core/log/logger'
 
-export const ICE_GATHER_CAP_MS = 4500
+const ICE_GATHER_CAP_MS = 4500
 /** Other relays may still answer after the first. */
-export const RELAY_SETTLE_MS = 250
+const RELAY_SETTLE_MS = 250
 /** After this an outside address is enough: a relay may never come. */
-export const SRFLX_WAIT_MS = 1500
+const SRFLX_WAIT_MS = 1500
 const LOOK_EVERY_MS = 50
 
 /**

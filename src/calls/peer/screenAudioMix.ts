@@ -1,10 +1,10 @@
 import { log } from '@/core/log/logger'
 
 /** The screen's sound beside a voice of 1. */
-export const SCREEN_AUDIO_GAIN = 0.7
-export const MIX_RESUME_BUDGET_MS = 1500
+const SCREEN_AUDIO_GAIN = 0.7
+const MIX_RESUME_BUDGET_MS = 1500
 
-export interface MixedTrack {
+interface MixedTrack {
   track: MediaStreamTrack
   close(): void
 }

@@ -108,7 +108,7 @@ function takeScreenTrack(session: PeerMediaSession, video: MediaStreamTrack): bo
 }
 
 /** The screen ended without a word from us. */
-export async function endScreenShare(session: PeerMediaSession): Promise<void> {
+async function endScreenShare(session: PeerMediaSession): Promise<void> {
   await stopScreenShare(session)
   if (!session.isClosed) session.hooks.onScreenEnded?.()
 }
@@ -116,7 +116,7 @@ export async function endScreenShare(session: PeerMediaSession): Promise<void> {
 const microphone = ({ localStream }: PeerMediaSession) => localStream?.getAudioTracks().find(isLive)
 
 /** Lets the screen's sound join the voice, on the microphone's sender. */
-export async function attachScreenAudio(session: PeerMediaSession, system: MediaStreamTrack): Promise<void> {
+async function attachScreenAudio(session: PeerMediaSession, system: MediaStreamTrack): Promise<void> {
   const mic = microphone(session)
   const sender = mic && session.pc.getSenders().find(({ track }) => track === mic)
   const mix = mic && sender ? await mixScreenAudio(mic, system, session.audioContextFactory) : null
@@ -175,7 +175,7 @@ export async function replaceInMix(
   await endScreenShare(session)
 }
 
-export async function detachScreenAudio(session: PeerMediaSession): Promise<void> {
+async function detachScreenAudio(session: PeerMediaSession): Promise<void> {
   const audio = session.screenAudio
   if (!audio) return
   session.screenAudio = null

@@ -1,6 +1,6 @@
 /** Bits per second. */
-export const CAMERA_MAX_BITRATE = 1_000_000
-export const SCREEN_MAX_BITRATE = 2_500_000
+const CAMERA_MAX_BITRATE = 1_000_000
+const SCREEN_MAX_BITRATE = 2_500_000
 
 /** What a transceiver carries, in one direction or the other. */
 const kindOf = ({ sender, receiver }: RTCRtpTransceiver) => (sender.track ?? receiver.track).kind

@@ -17,7 +17,7 @@ import type { RestartDialect } from '@/calls/sdp/restartRules'
 export const RESTART_ANSWER_MS = 5000
 
 /** Our restart, from the moment it leaves until it is answered or taken back. */
-export interface RestartOffer {
+interface RestartOffer {
   dialect: RestartDialect
   /** Our credentials from before it: the peer knows us by these until it answers. */
   before: IceCredentials | undefined

@@ -1,9 +1,9 @@
 import { writeLogEntry } from '@/core/log/logger'
 import { signal } from '@/core/signal'
 
-export type CallReportLevel = 'info' | 'ok' | 'warn' | 'error'
+type CallReportLevel = 'info' | 'ok' | 'warn' | 'error'
 
-export interface CallReportLine {
+interface CallReportLine {
   /** Milliseconds since the report began. */
   t: number
   level: CallReportLevel

@@ -87,7 +87,7 @@ export function candidateTransportInfo(
 }
 
 /** Component, protocol and address tell candidates apart; their ids and priorities change at each restart. */
-export function candidateKey(
+function candidateKey(
   component: string | undefined,
   protocol: string | undefined,
   address: string | undefined,

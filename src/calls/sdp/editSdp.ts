@@ -23,7 +23,6 @@ const TRANSPORT_LINES: readonly string[] = ['a=ice-ufrag:', 'a=ice-pwd:', 'a=fin
 const isLive = (section: string[]) => !isRejectedSection(section)
 const midsOf = (sections: string[][]) => sections.filter(isLive).map(sectionMid).filter(Boolean)
 
-export const firstLiveSection = (sdp: string): string[] | undefined => splitSdp(sdp).sections.find(isLive)
 export const liveMids = (sdp: string): string[] => midsOf(splitSdp(sdp).sections)
 
 /** The session version has up to 20 digits, more than a number keeps. */
@@ -52,11 +51,11 @@ export function rebuildSdp({ head, sections }: SdpLines): string {
   return joinSdp([...lines, ...sections.flat()])
 }
 
-export const withSetup = (section: string[], setup: string | undefined): string[] =>
+const withSetup = (section: string[], setup: string | undefined): string[] =>
   section.map((line) => (setup && line.startsWith('a=setup:') ? `a=setup:${setup}` : line))
 
 /** All sections share one transport: a new one takes over what it doesn't say itself. */
-export function addTransportLines(section: string[], template: string[] | undefined): string[] {
+function addTransportLines(section: string[], template: string[] | undefined): string[] {
   const taken = TRANSPORT_LINES.filter((start) => !section.some((line) => line.startsWith(start))).flatMap(
     (start) => template?.find((line) => line.startsWith(start)) ?? [],
   )
@@ -115,7 +114,7 @@ export function setSectionDirection(
   return rebuildSdp({ head, sections: changed })
 }
 
-export interface AcceptedContents {
+interface AcceptedContents {
   offerSdp: string
   remoteSdp: string
   contents: Element[]

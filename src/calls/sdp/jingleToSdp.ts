@@ -14,9 +14,9 @@ import { joinSdp, rejectedSection } from '@/calls/sdp/sdpLines'
 import { elText } from '@/core/elements'
 import { NS } from '@/core/namespaces'
 
-export type DescriptionKind = 'offer' | 'answer'
+type DescriptionKind = 'offer' | 'answer'
 
-export interface SectionOptions {
+interface SectionOptions {
   /** By default the content's name. */
   mid?: string
   /** Whose content it is: by default the initiator's in an offer and the responder's in an answer. */
@@ -28,7 +28,7 @@ export interface SectionOptions {
   allowMixedExtmaps?: boolean
 }
 
-export interface SdpMediaSection {
+interface SdpMediaSection {
   name: string
   media: string
   lines: string[]

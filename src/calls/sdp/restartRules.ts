@@ -130,7 +130,7 @@ export function choosePeerResource(
 export const contentAddGlare = (ownRole: JingleRole): 'reject-theirs' | 'yield-ours' =>
   ownRole === 'initiator' ? 'reject-theirs' : 'yield-ours'
 
-export const isOwnClientJid = (jid: string): boolean => jidResource(jid).toLowerCase().startsWith('tremzorchat.')
+const isOwnClientJid = (jid: string): boolean => jidResource(jid).toLowerCase().startsWith('tremzorchat.')
 
 /** How long a content-add may stay unanswered; a device of this program answers at once, or can't. */
 export const contentAddWait = (peer: string): { ms: number; silenceMeansUnsupported: boolean } =>

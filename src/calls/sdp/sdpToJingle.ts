@@ -11,7 +11,7 @@ import { isExtmapAttributeText, isExtmapId, isSdpToken, refuseParameters } from 
 import { readSdp, type SdpSection, type SdpSession } from '@/calls/sdp/readSdp'
 import { NS } from '@/core/namespaces'
 
-export interface JingleContents {
+interface JingleContents {
   contents: Element[]
   /** Undefined for a description without sections. */
   group?: Element
@@ -121,7 +121,7 @@ export function sdpToJingleContents(sdp: string, role: JingleRole, withCandidate
   return { contents, ...(mids.length > 0 && { group: bundleGroup(mids) }) }
 }
 
-export interface TransportOptions {
+interface TransportOptions {
   /** The DTLS role to announce, where it isn't each section's own. */
   setup?: string
   withCandidates?: boolean
@@ -140,7 +140,7 @@ export function sdpToTransportContents(
   })
 }
 
-export interface ContentOptions {
+interface ContentOptions {
   creator: JingleRole
   senders?: Senders
   setup?: string

@@ -26,7 +26,7 @@ const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
 type DeviceKeys = Pick<CabinDevice, 'deviceId' | 'bundle'>
 
 /** Whether two devices, by full JID, stand at these two places of one cabin that we are in. */
-export function isCabinKeyRoute(local: unknown, device: unknown, ownPlace: unknown, place: unknown): boolean {
+function isCabinKeyRoute(local: unknown, device: unknown, ownPlace: unknown, place: unknown): boolean {
   if (![local, device, ownPlace, place].every((jid) => isCallJid(jid) && jidResource(jid) !== '')) return false
   const [us, them, here, there] = [local, device, ownPlace, place] as [string, string, string, string]
   const room = roomOf(here)
@@ -99,7 +99,7 @@ function readKey(keys: Element, name: string, lengths: readonly number[]): strin
 
 const PUBLIC_KEY = [32, 33]
 
-export function parseCabinKeysBundle(keys: Element): DeviceKeys | null {
+function parseCabinKeysBundle(keys: Element): DeviceKeys | null {
   const deviceId = readId(keys.attrs.device)
   const signedId = readId(keys.attrs.signed)
   const identityKey = readKey(keys, 'identity', PUBLIC_KEY)

@@ -25,7 +25,7 @@ const REPLAY_KEPT_MS = 2 * CLOCK_WINDOW_MS
 const REPLAY_CAPACITY = 2048
 
 /** Where a decrypted IQ came from, for checking its answer. */
-export interface OpenedCall {
+interface OpenedCall {
   /** Of the envelope. */
   id: string
   /** Our full JID at that time. */

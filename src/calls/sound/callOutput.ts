@@ -7,10 +7,10 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { taskQueue } from '@/core/taskQueue'
 
 /** What plays the sound of calls and cabins. */
-export type CallSink = HTMLMediaElement | AudioContext
+type CallSink = HTMLMediaElement | AudioContext
 type Switchable = CallSink & { setSinkId?: (id: string) => Promise<void>; sinkId?: unknown }
 
-export interface CallOutputDeviceState {
+interface CallOutputDeviceState {
   requestedId: string
   /** What every sink plays on. */
   appliedId: string | null

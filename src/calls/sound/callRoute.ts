@@ -9,19 +9,11 @@ import {
   stopPhoneSound,
   syncPhoneMode,
 } from '@/calls/sound/phoneRoute'
-import {
-  type CallRoute,
-  newHeadset,
-  nextRouteOnTap,
-  type RouteWord,
-  toCallRoute,
-  toRouteWord,
-} from '@/calls/sound/routeChoice'
+import { type CallRoute, newHeadset, nextRouteOnTap, type RouteWord, toCallRoute } from '@/calls/sound/routeChoice'
 import {
   type CallAudioUser,
   type CallRouteState,
   getCallRouteState,
-  getHeadsetKind,
   routeItself,
   sound,
   tellSoundChange,
@@ -48,10 +40,6 @@ export {
 const isPhone = () => detectPlatform() === 'android'
 
 export const getCallRoute = (): CallRoute => sound.route
-export const getCurrentAudioRoute = (): RouteWord => toRouteWord(sound.route)
-export const isCallSpeakerOn = (): boolean => sound.route === 'speaker'
-export const isCallAudioActive = (): boolean => sound.active
-export const isBtAvailable = (): boolean => getHeadsetKind() !== null
 export const isCallAudioSupported = (): boolean => isPhone() || canChooseOutput()
 
 function tellShell(on: boolean): void {
@@ -107,8 +95,6 @@ export async function cycleCallRoute(): Promise<CallRoute> {
   }
   return sound.route
 }
-
-export const toggleCallSpeaker = async (): Promise<boolean> => (await cycleCallRoute()) === 'speaker'
 
 export async function setCallRoute(word: RouteWord): Promise<CallRoute> {
   if (isPhone()) await setPhoneRoute(word)

@@ -7,10 +7,7 @@ type RouteIcon = 'headphones-bt' | 'headphones-wire' | 'earpiece' | 'speaker-lou
 const onSpeaker = <T>(headset: T, ear: T, other: T): T =>
   sound.route !== 'speaker' ? other : getHeadsetKind() ? headset : ear
 
-export const callRouteActionLabel = (): string => onSpeaker('Наушники', 'В ухо', 'На громкую')
 export const callRouteActionTitle = (): string => onSpeaker('Звук в наушники', 'Звук в ухо', 'Включить громкую связь')
-export const callRouteActionIcon = (): RouteIcon =>
-  onSpeaker<RouteIcon>(getHeadsetKind() === 'wired' ? 'headphones-wire' : 'headphones-bt', 'earpiece', 'speaker-loud')
 
 const ICONS: Record<string, RouteIcon> = {
   bt: 'headphones-bt',

@@ -18,8 +18,8 @@ import { type Element, xml } from '@/xmpp/client/createXmppClient'
 /* The first own picture of a voice call: it is offered to the peer as a content of its own. */
 
 export const VIDEO_UNSUPPORTED = 'У собеседника видео не поддерживается'
-export const VIDEO_DECLINED = 'Собеседник не принял видео'
-export const VIDEO_NO_ANSWER = 'Собеседник не ответил на видео'
+const VIDEO_DECLINED = 'Собеседник не принял видео'
+const VIDEO_NO_ANSWER = 'Собеседник не ответил на видео'
 export const TRY_AGAIN = 'Видео не включилось – попробуйте ещё раз'
 
 const STABLE_WAIT_MS = 3000

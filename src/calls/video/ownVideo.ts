@@ -109,7 +109,7 @@ export function screenShareBlocked(): string | null {
 }
 
 /** The picture goes out all the same. */
-export const NO_SCREEN_SOUND = 'Устройство не передало звук демонстрации'
+const NO_SCREEN_SOUND = 'Устройство не передало звук демонстрации'
 
 /** True once the screen goes out to the peer. While one starts, another request waits for the same. */
 export async function startScreenShare(options: Partial<DisplayCaptureOptions> = {}): Promise<boolean> {

@@ -18,9 +18,7 @@ const toServer = (type: 'get' | 'set', domain: string, child: Element) =>
 
 export const featureQuery = (domain: string): Element => toServer('get', domain, xml('query', { xmlns: NS.DISCO_INFO }))
 
-export type VoiceCommand =
-  | { action: 'claim'; kind: VoiceKind }
-  | { action: 'renew' | 'resume' | 'release'; token: string }
+type VoiceCommand = { action: 'claim'; kind: VoiceKind } | { action: 'renew' | 'resume' | 'release'; token: string }
 
 export const voiceCommand = (domain: string, request: string, { action, ...rest }: VoiceCommand): Element =>
   toServer('set', domain, xml('voice', { xmlns: VOICE_NS, v: '1', action, request, ...rest }))

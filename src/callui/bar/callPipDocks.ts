@@ -12,9 +12,9 @@ export function setCallPipDock(token: symbol, element: HTMLElement | null, first
   listeners.tell()
 }
 
-export const subscribeCallPipDock = listeners.subscribe
+const subscribeCallPipDock = listeners.subscribe
 
-export function currentCallPipDock(): HTMLElement | undefined {
+function currentCallPipDock(): HTMLElement | undefined {
   const places = [...docks.values()]
   return (places.findLast(({ first }) => first) ?? places.at(-1))?.element
 }
@@ -23,7 +23,7 @@ export const useCallPipDock = (): HTMLElement | undefined =>
   useSyncExternalStore(subscribeCallPipDock, currentCallPipDock)
 
 /** Who shows a bar: the one-to-one call, or the call of a group. */
-export type CallPipReason = 'call' | 'room'
+type CallPipReason = 'call' | 'room'
 
 const reasons = new Set<CallPipReason>()
 

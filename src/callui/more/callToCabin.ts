@@ -20,7 +20,7 @@ const NAME = 'Разговор'
 const OVER = 'Этот звонок уже завершён'
 
 /** A call on its way into a cabin. It belongs to the call: whether a panel shows it changes nothing. */
-export interface CabinMove {
+interface CabinMove {
   callId: string
   /** The cabin, once everybody is invited. */
   cabin: string | null

@@ -22,7 +22,7 @@ import { Dialog } from '@/look/dialogs/Dialog'
 import { Icon } from '@/look/icons/Icon'
 import './picker.css'
 
-export interface ScreenPickerProps {
+interface ScreenPickerProps {
   /** The caller then takes the picker off the page. */
   onStart: (choice: ScreenShareChoice) => void
   onClose: () => void

@@ -120,7 +120,7 @@ function SourcePage({
 }
 
 /** The browser will ask which screen it is. */
-export function BrowserSourcePrompt({ audio }: { audio: boolean }) {
+function BrowserSourcePrompt({ audio }: { audio: boolean }) {
   return (
     <div className="call-browser-prompt">
       <Icon name="screen-share" size={40} />

@@ -89,7 +89,3 @@ export const sourcesOfKind = (sources: ShareSources, kind: SourceKind): readonly
   (sources ?? []).filter((source) => (source.kind ?? 'screen') === kind)
 
 export const nativeExclusionBadge = (supported: boolean, loading: boolean): boolean => supported && !loading
-
-/** The browser decides about the sound, so people are told what to look for. */
-export const showBrowserAudioGuide = (hasAppsBridge: boolean, soundOffered: boolean, sources: ShareSources): boolean =>
-  sources === null && !hasAppsBridge && soundOffered

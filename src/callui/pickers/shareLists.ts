@@ -53,7 +53,7 @@ export function useAudioApps(sound: boolean, round: number): AudioApps {
   return offered ? (apps ?? 'loading') : 'none'
 }
 
-export interface AudioInput {
+interface AudioInput {
   id: string
   label: string
 }

@@ -27,7 +27,7 @@ const TURN = 2 * Math.PI
 const DOTS = Array.from({ length: 48 }, (_, i) => i)
 
 /** Where person i of n stands, in percent of the stage. Two face each other; more go clockwise from the top. */
-export function companionPlace(i: number, n: number): { x: number; y: number } {
+function companionPlace(i: number, n: number): { x: number; y: number } {
   const angle = n === 2 ? Math.PI * (i + 1) : (i / Math.max(1, n)) * TURN - Math.PI / 2
   return { x: 50 + 33 * Math.cos(angle), y: 48 + 31 * Math.sin(angle) }
 }

@@ -8,7 +8,7 @@ export interface AudioFlags {
   moderated?: boolean
 }
 
-export interface AudioBadge {
+interface AudioBadge {
   icon: IconName
   label: string
   kind: 'mic' | 'deaf' | 'moderated' | 'local'

@@ -23,7 +23,7 @@ export function classifyCallSample(previous: QualitySample | undefined, sample: 
 }
 
 /** One bad sample changes nothing yet. */
-export interface CallQualityState {
+interface CallQualityState {
   quality: CallQuality
   poorRun: number
   goodRun: number

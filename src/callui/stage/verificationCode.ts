@@ -1,7 +1,7 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 
 /** SHA-256, at once: the browser's own answers later. */
-export const sha256Bytes = (bytes: Uint8Array): Uint8Array => sha256(bytes)
+const sha256Bytes = (bytes: Uint8Array): Uint8Array => sha256(bytes)
 
 /**
  * Six digits of both ends of the connection. Two people who read the same ones to each other have nobody between them.

@@ -25,7 +25,7 @@ import { Overlay } from '@/look/overlay/Overlay'
 
 export { followCall } from '@/callui/window/followCall'
 
-export interface CallWindowProps {
+interface CallWindowProps {
   /** Over a locked phone: whoever holds it doesn't get to see addresses. */
   locked?: boolean
 }

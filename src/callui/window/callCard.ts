@@ -11,7 +11,7 @@ const STATE_LABELS: Record<CallState, string> = {
   failed: 'Ошибка',
   ended: 'Разговор окончен',
 }
-export const callStateLabel = (state: CallState): string => STATE_LABELS[state] ?? state
+const callStateLabel = (state: CallState): string => STATE_LABELS[state] ?? state
 
 const WAITS_OR_FAILED: readonly CallState[] = ['proposing', 'ringing', 'failed']
 
@@ -96,7 +96,7 @@ function whyNoTalk(call: CallSession, everActive: boolean): string | undefined {
 }
 
 /** What the card needs beside the call. */
-export interface CallSurroundings extends Pick<
+interface CallSurroundings extends Pick<
   CallCardState,
   | 'name'
   | 'myName'

@@ -7,7 +7,7 @@ import { showToast } from '@/core/notify/toast'
 const HEIGHTS = { '720p': 720, '1080p': 1080, source: undefined }
 
 /** @param stillShown the screen of before goes on */
-export const screenShareFailureText = (stillShown: boolean): string =>
+const screenShareFailureText = (stillShown: boolean): string =>
   stillShown ? 'Экран не сменился – идёт прежний показ' : 'Экран не показан: доступ отклонён или окно закрыто'
 
 /** Shows what was chosen, and says so when it can't be shown. */

@@ -4,7 +4,7 @@ import { signalMode, type SignalModeKind } from '@/xmpp/ports'
 const CHANGES = ['tremzor:signal-chat-mode', 'tremzor:signal-pilot-mode']
 
 /** Calls the listener when a chat may have changed its channel. */
-export function onSignalModeChange(listener: () => void): () => void {
+function onSignalModeChange(listener: () => void): () => void {
   for (const change of CHANGES) window.addEventListener(change, listener)
   return () => {
     for (const change of CHANGES) window.removeEventListener(change, listener)

@@ -7,7 +7,7 @@ import { parseJson, recordOf } from '@/core/json'
 import { useSession } from '@/core/session/sessionStore'
 import { holdItem, readItem, writeItem } from '@/core/storedItem'
 
-export interface ChatDraftEntry {
+interface ChatDraftEntry {
   text: string
   /** When it was last changed, in milliseconds. */
   at: number

@@ -5,7 +5,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { signal } from '@/core/signal'
 
 /** What a screen shows when it opens for somebody else's call. */
-export interface OpenScreenIntent {
+interface OpenScreenIntent {
   kind: 'note' | 'cabin'
   id: string
   /** The account that it was made for; empty while nobody is signed in. */

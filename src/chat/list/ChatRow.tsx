@@ -32,7 +32,7 @@ interface ChatRowProps {
   now?: number
 }
 
-export const unreadBadgeText = (count: number): string => (count > 99 ? '99+' : String(count))
+const unreadBadgeText = (count: number): string => (count > 99 ? '99+' : String(count))
 
 /** One chat of the list. The resizable list measures its parts by their classes. */
 export const ChatRow = memo(function ChatRow(props: ChatRowProps) {

@@ -2,7 +2,7 @@ import { bareJid } from '@/core/jid'
 import { isCompactDesktopWindow, isMobileShell } from '@/core/platform/detect'
 import { readItem, writeItem } from '@/core/storedItem'
 
-export const CHAT_LIST_DEFAULT_WIDTH = 280
+const CHAT_LIST_DEFAULT_WIDTH = 280
 export const CHAT_LIST_MIN_WIDTH = 176
 /** What the open chat keeps beside the list. */
 export const CHAT_PANE_MIN_WIDTH = 420

@@ -3,7 +3,7 @@ import { FALLBACK_BODY, CLOSED_HINTS, OMEMO_UI_HINT } from '@/core/protocol/omem
 import { searchForm } from '@/core/searchForm'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
-export interface SearchableText {
+interface SearchableText {
   field: 'body' | 'fileName'
   text: string
 }

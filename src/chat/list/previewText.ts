@@ -14,7 +14,7 @@ const PREVIEW_ICONS: readonly [emoji: string, icon: IconName][] = [
   ['📇', 'contact'],
 ]
 
-export interface PreviewParts {
+interface PreviewParts {
   /** With its colon and space. */
   author: string
   icon?: IconName

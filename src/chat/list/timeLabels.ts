@@ -17,7 +17,7 @@ const WEEKDAYS = ['вс', 'пн', 'вт', 'ср', 'чт', 'пт', 'сб'] as con
 const pad = (value: number) => String(value).padStart(2, '0')
 
 /** Whole local days between two times. A day of 23 or 25 hours counts as one. */
-export function daysBetween(earlier: number, later: number): number {
+function daysBetween(earlier: number, later: number): number {
   const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)
   return Math.round((midnight(later) - midnight(earlier)) / 86_400_000)
 }

@@ -13,7 +13,7 @@ import { useSession } from '@/core/session/sessionStore'
 const MAX_LINES = 800
 const MAX_MESSAGES = 120
 
-export interface ChatLogResult {
+interface ChatLogResult {
   ok: boolean
   via: 'saveFile' | 'clipboard' | 'none'
   error?: string

@@ -8,7 +8,7 @@ import { QUICK_EMOJIS } from '@/xmpp/sending/emojiTables'
 import './reactions.css'
 
 /** Where the full picker opens for a button that asks for it. */
-export function pointBelow(button: Element): Point {
+function pointBelow(button: Element): Point {
   const { left, bottom } = button.getBoundingClientRect()
   return { x: left, y: bottom + 6 }
 }

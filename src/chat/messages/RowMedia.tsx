@@ -53,7 +53,7 @@ interface MessageImageProps {
   onError?: () => void
 }
 
-export function MessageImage({ source, name, onOpen, onError }: MessageImageProps) {
+function MessageImage({ source, name, onOpen, onError }: MessageImageProps) {
   const [failed, setFailed] = useState<string>()
   if (failed === source)
     return (

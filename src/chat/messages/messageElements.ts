@@ -6,7 +6,7 @@ const FLASH = 'msg-flash'
 const FLASH_MS = 1600
 
 /** The row of a message. Ids are the senders' choice, so two people's messages may share one. */
-export function findMessageElement(id: string, author?: string): HTMLElement | undefined {
+function findMessageElement(id: string, author?: string): HTMLElement | undefined {
   const rows = [...document.querySelectorAll<HTMLElement>('[data-msg-id]')].filter((row) => row.dataset.msgId === id)
   const exactly = rows.find(({ dataset }) => dataset.msgFrom === author) // "Борис" and "борис" may sit side by side
   const byAuthor = author && rows.find(({ dataset }) => isAuthor(author, dataset.msgFrom, dataset.msgJid))

@@ -2,7 +2,7 @@ import { nameStranger } from '@/core/chatprefs/nameStranger'
 import { serverNow } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
 
-export interface ContactCard {
+interface ContactCard {
   jid: string
   name?: string
 }

@@ -1,7 +1,7 @@
 import { observableStore } from '@/core/observableStore'
 import { onAccountChange } from './accountWatch'
 
-export interface ConfirmRequest {
+interface ConfirmRequest {
   message: string
   acceptLabel: string
   /** Something is destroyed, or can be read by others from then on. */

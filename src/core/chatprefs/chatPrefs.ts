@@ -23,7 +23,7 @@ const STORAGE_KEY = 'tremzorchat-chat-prefs'
 const HOUR = 3_600_000
 const NO_ENTRY: ChatPrefEntry = {}
 
-export interface ChatPrefsFields {
+interface ChatPrefsFields {
   /** Shared by all accounts that are used on this device, but for how far each has read. */
   byJid: Record<string, ChatPrefEntry>
   /** The account that has read so far; empty before the first one. */
@@ -51,7 +51,7 @@ type ReadState = Pick<
   'lastTs' | 'unread' | 'unreadToId' | 'readUpToId' | 'readUpToTs' | 'peerReadUpToTs'
 >
 
-export interface ChatPrefsState extends ChatPrefsFields, FolderOperations {
+interface ChatPrefsState extends ChatPrefsFields, FolderOperations {
   get: (jid: string) => ChatPrefEntry
   /** Another account finds the chats read as far as it has read them itself. */
   readAs: (account: string) => void

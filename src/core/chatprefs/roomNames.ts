@@ -2,7 +2,7 @@ import { bareJid, localPart } from '@/core/jid'
 import { isRoom, type Contact } from '@/core/session/contact'
 
 /** Whether a program and not a person seems to have named the room. */
-export function looksGeneratedRoomId(local: string): boolean {
+function looksGeneratedRoomId(local: string): boolean {
   const name = local.toLowerCase()
   return /^room-[a-z\d]+$/.test(name) || (/^[-_]?[a-z\d]{8,}$/.test(name) && /\d[a-z]/.test(name))
 }

@@ -30,9 +30,9 @@ export const createPlatform = () => ({
   },
 })
 
-export type HostPlatform = ReturnType<typeof createPlatform>
+type HostPlatform = ReturnType<typeof createPlatform>
 
-export interface ModuleContext {
+interface ModuleContext {
   settings: ModuleSettings
   platform: HostPlatform
   /** Opens the screen that the path's first part names. */

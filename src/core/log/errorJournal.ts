@@ -19,7 +19,7 @@ export const LOCAL_ERROR_AREAS = [
 ] as const
 export type LocalErrorArea = (typeof LOCAL_ERROR_AREAS)[number]
 
-export const LOCAL_ERROR_CODES = [
+const LOCAL_ERROR_CODES = [
   'unexpected',
   'screen',
   'connection',
@@ -38,7 +38,7 @@ export const LOCAL_ERROR_CODES = [
 ] as const
 export type LocalErrorCode = (typeof LOCAL_ERROR_CODES)[number]
 
-export interface LocalErrorEntry {
+interface LocalErrorEntry {
   /** Time of the latest occurrence, in ms. */
   at: number
   area: LocalErrorArea

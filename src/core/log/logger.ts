@@ -5,7 +5,7 @@ import { plainText, serializeLogData } from '@/core/log/serializeLogData'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 
 /** From the least to the most serious. */
-export const LOG_LEVELS = ['trace', 'debug', 'info', 'warn', 'error'] as const
+const LOG_LEVELS = ['trace', 'debug', 'info', 'warn', 'error'] as const
 export type LogLevel = (typeof LOG_LEVELS)[number]
 
 /** One kept line, redacted already. */

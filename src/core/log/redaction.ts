@@ -10,7 +10,7 @@ const SECRET_ASSIGNMENT =
   /("?(?:passwordPlain|passwordEnc|password|pass|token|secret|privKey|keyMaterialB64|keyB64)"?\s*[:=]\s*)(?:"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|[^\s,;}]+)/gi
 
 /** Keys whose values never reach the log, whatever they hold. */
-export const LOG_SENSITIVE_KEYS =
+const LOG_SENSITIVE_KEYS =
   /^(?:body|bodyB64|keyBody|plaintext|text|content|caption|replyToBody|payload|head|tail|xml|xmlStr|sdp|candidates?|password.*|pass|pwd|ufrag|token|secret|credential|authorization|privKey|privateKey|pubKey|identityKeyPair|key|keyB64|keyAndTag|keyMaterialB64|snapshot|name|filename|label|.*url|aesgcm|https)$/is
 
 const REDACTED = '[redacted]'

@@ -2,7 +2,6 @@ import { nativePlugin } from '@/core/platform/nativeRuntime'
 
 interface Haptics {
   impact(options: { style: 'LIGHT' | 'MEDIUM' | 'HEAVY' }): Promise<unknown>
-  notification(options: { type: 'SUCCESS' | 'ERROR' }): Promise<unknown>
 }
 
 /** A buzz is never worth a failure. */
@@ -14,5 +13,3 @@ function feel(act: (haptics: Haptics) => Promise<unknown>): void {
 export const hapticLight = () => feel((haptics) => haptics.impact({ style: 'LIGHT' }))
 export const hapticMedium = () => feel((haptics) => haptics.impact({ style: 'MEDIUM' }))
 export const hapticHeavy = () => feel((haptics) => haptics.impact({ style: 'HEAVY' }))
-export const hapticSuccess = () => feel((haptics) => haptics.notification({ type: 'SUCCESS' }))
-export const hapticError = () => feel((haptics) => haptics.notification({ type: 'ERROR' }))

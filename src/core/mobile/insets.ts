@@ -6,7 +6,7 @@ const ANSWER_LIMIT_MS = 2500
 const SIDES = ['top', 'bottom', 'left', 'right'] as const
 
 /** What the system bars cover of the page, in pixels. */
-export type Insets = Record<(typeof SIDES)[number], number>
+type Insets = Record<(typeof SIDES)[number], number>
 
 let held: Insets = { top: 0, bottom: 0, left: 0, right: 0 }
 

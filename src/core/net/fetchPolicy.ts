@@ -7,13 +7,13 @@ const FETCH_REDIRECT_LIMIT = 5
 export const maxFetchRedirects = (): number => FETCH_REDIRECT_LIMIT
 
 /** An address in dotted form as one unsigned number; null for any other text. */
-export function parseIpv4(host: string): number | null {
+function parseIpv4(host: string): number | null {
   const parts = host.split('.')
   if (parts.length !== 4 || !parts.every((part) => /^\d{1,3}$/.test(part) && Number(part) <= 255)) return null
   return parts.reduce((address, part) => address * 256 + Number(part), 0)
 }
 
-export function isPrivateIpv4(address: number): boolean {
+function isPrivateIpv4(address: number): boolean {
   const first = Math.floor(address / 2 ** 24)
   const second = Math.floor(address / 2 ** 16) % 256
   if (first === 0 || first === 10 || first === 127 || first >= 224) return true
@@ -38,7 +38,7 @@ export function isPrivateIpv6(host: string): boolean {
 }
 
 /** Judges literal addresses only; names aren't looked up. */
-export function isPrivateHost(host: string): boolean {
+function isPrivateHost(host: string): boolean {
   const address = parseIpv4(host)
   if (address !== null) return isPrivateIpv4(address)
   return host.includes(':') && isPrivateIpv6(host)

@@ -5,7 +5,7 @@ import type { FetchRequest, FetchResult } from '@/core/platform/bridgeTypes'
 import { nativePlugin } from '@/core/platform/nativeRuntime'
 
 /** The Android app's own HTTP client: no cross-origin rules, and redirects can be left to the caller. */
-export interface NativeHttp {
+interface NativeHttp {
   request(options: {
     url: string
     method: 'GET' | 'HEAD'
@@ -31,7 +31,7 @@ export function headerValue(headers: Record<string, string | string[]>, name: st
   return (Array.isArray(value) ? value[0] : value) || null
 }
 
-export function responseDataToBase64(data: unknown): string | undefined {
+function responseDataToBase64(data: unknown): string | undefined {
   if (typeof data === 'string') return data || undefined
   if (data instanceof ArrayBuffer) return toBase64(new Uint8Array(data))
   if (ArrayBuffer.isView(data)) return toBase64(new Uint8Array(data.buffer, data.byteOffset, data.byteLength))

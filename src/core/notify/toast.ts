@@ -12,7 +12,7 @@ export interface ToastOptions {
   action?: { label: string; onClick: () => void }
 }
 
-export const TOAST_DURATION_MS = 8000
+const TOAST_DURATION_MS = 8000
 const BRIEF_MS = 3000
 const LEAVING_MS = 220
 const MAX_TOASTS = 4

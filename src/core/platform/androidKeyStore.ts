@@ -23,14 +23,14 @@ function isPlainObject(value: unknown): value is Record<string, unknown> {
 
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
 
-export function isStoredSnapshot(value: unknown): value is StoredSnapshot {
+function isStoredSnapshot(value: unknown): value is StoredSnapshot {
   if (!isPlainObject(value) || !isIdentityKeyPair(value.identityKeyPair)) return false
   const { __seq: sequence, deviceId } = value
   return isCount(sequence) && isCount(deviceId) && deviceId >= 1 && deviceId <= MAX_DEVICE_ID
 }
 
 /** The account as the store's key; none for a text that can't be one. */
-export function normalizeStoreAccount(account: unknown): string | undefined {
+function normalizeStoreAccount(account: unknown): string | undefined {
   if (typeof account !== 'string') return undefined
   const key = account.trim().toLowerCase()
   return key && key.length <= 3071 && !/[\s/\p{Cc}]/u.test(key) ? key : undefined

@@ -59,14 +59,14 @@ export interface DisplayAudioApps {
 }
 
 /** Why the shell's capture of sound didn't start, or what it captures: "system" is everything. */
-export interface DisplayAudioStart {
+interface DisplayAudioStart {
   ok: boolean
   reason?: string
   route?: string
 }
 
 /** 48,000 frames a second, each of two 16-bit samples. */
-export interface DisplayAudioChunk {
+interface DisplayAudioChunk {
   id: string
   /** Which of four sources it belongs to; 0 without it. */
   channel?: number
@@ -93,20 +93,20 @@ export type LinkInput =
   | { op: 'text'; text: string }
 
 /** The shell itself keeps somebody who entered by a grant within it. */
-export interface TrustedControl {
+interface TrustedControl {
   expiresAt: number
   sourceId: string
   displayId: string
 }
 
 /** What the command that starts a service said. */
-export interface TunnelStart {
+interface TunnelStart {
   text: string
   error: string
   code: number | null
 }
 
-export interface DesktopCompanion {
+interface DesktopCompanion {
   enabled: boolean
   corner: 'left' | 'right'
   reducedMotion: boolean
@@ -161,7 +161,7 @@ export interface FileToolFailure {
   code: string
 }
 
-export interface FileTool {
+interface FileTool {
   journal?: () => Promise<FileToolFailure[]>
 }
 

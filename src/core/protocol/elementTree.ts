@@ -8,9 +8,9 @@ export interface ElementTree {
 }
 
 /** Elements in one tree; texts don't count. */
-export const CALL_TREE_MAX_NODES = 4000
+const CALL_TREE_MAX_NODES = 4000
 /** The top element is at level 0. */
-export const CALL_TREE_MAX_DEPTH = 32
+const CALL_TREE_MAX_DEPTH = 32
 
 const XML_NAME = /^[A-Za-z_][\w.:-]*$/
 

@@ -8,7 +8,7 @@ import type { Way } from '@/core/session/deletedHere'
 import { messageIds } from '@/core/session/messageIndex'
 
 /** Keeps a removed one-to-one chat away until something new is said in it. */
-export interface HiddenChatMarker {
+interface HiddenChatMarker {
   /** Archived messages after this time bring the chat back. */
   at: number
   /** `at` comes from this device's clock, which may be behind the server's. */

@@ -12,8 +12,8 @@ import {
 } from '@/core/theme/palettes'
 
 export const SYSTEM_SOUND_VOLUME_MAX = 200
-export const VOICE_THRESHOLD_MIN_DB = -80
-export const VOICE_THRESHOLD_MAX_DB = -10
+const VOICE_THRESHOLD_MIN_DB = -80
+const VOICE_THRESHOLD_MAX_DB = -10
 
 /** A number held within its bounds, or the fallback for anything else. */
 function within(value: unknown, min: number, max: number, fallback: number): number {
@@ -32,10 +32,10 @@ export const normalizeCabinMicGain = (value: unknown) => within(value, 0, 3, 1)
 export const normalizeVoiceThresholdDb = (value: unknown) =>
   wholeWithin(value, VOICE_THRESHOLD_MIN_DB, VOICE_THRESHOLD_MAX_DB, -48)
 
-export const normalizeNoiseSuppression = (value: unknown): Settings['noiseSuppression'] =>
+const normalizeNoiseSuppression = (value: unknown): Settings['noiseSuppression'] =>
   value === 'off' || value === 'strong' ? value : 'normal'
 
-export const normalizeMotion = (value: unknown): MotionMode => (value === 'light' || value === 'off' ? value : 'full')
+const normalizeMotion = (value: unknown): MotionMode => (value === 'light' || value === 'off' ? value : 'full')
 
 /** The id that a stored value names, or the fallback when the table doesn't have it. */
 function knownId<T extends string>(table: readonly { id: T }[], value: unknown, fallback: T): T {
@@ -57,7 +57,7 @@ function normalizePalette(value: unknown, defaults: Palette): Palette {
   }
 }
 
-export function normalizeLook(stored: unknown): Look {
+function normalizeLook(stored: unknown): Look {
   const look = defaultLook()
   if (!isRecord(stored)) return look
   const palettes = recordOf(stored.palettes)
@@ -72,7 +72,7 @@ export function normalizeLook(stored: unknown): Look {
   }
 }
 
-export function normalizeAssistantSettings(stored: unknown): AssistantSettings {
+function normalizeAssistantSettings(stored: unknown): AssistantSettings {
   if (!isRecord(stored)) return ASSISTANT_DEFAULTS
   return {
     enabled: stored.enabled !== false,
@@ -84,7 +84,7 @@ export function normalizeAssistantSettings(stored: unknown): AssistantSettings {
 }
 
 /** Keeps only people who differ from the default, among the 300 added last. */
-export function normalizeCabinPeople(value: unknown): Record<string, CabinPerson> {
+function normalizeCabinPeople(value: unknown): Record<string, CabinPerson> {
   const people: [string, CabinPerson][] = []
   for (const [key, stored] of Object.entries(recordOf(value)).slice(-300)) {
     if (!key || !isRecord(stored)) continue

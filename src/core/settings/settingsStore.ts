@@ -17,7 +17,7 @@ import { holdItem, readItem, writeItem } from '@/core/storedItem'
 const STORAGE_KEY = 'tremzorchat-settings'
 const MIRROR_DELAY_MS = 300
 
-export interface SettingsState extends Settings {
+interface SettingsState extends Settings {
   /** The settings dialog is open, at this section. */
   open: boolean
   section: string
@@ -136,7 +136,7 @@ const closedElsewhere = new Set<string>()
 const closedFields = () => Object.fromEntries([...closedElsewhere].map((name) => [name, true]))
 
 /** The record as it is stored, here and in the profile folder. */
-export const settingsForDisk = (settings: Settings): Settings => ({
+const settingsForDisk = (settings: Settings): Settings => ({
   ...normalizeSettings({ ...settings, ...closedFields() }),
   telegramBotToken: botToken.form(),
 })

@@ -48,7 +48,7 @@ export const GOLD_CSS_VARIABLES = {
 } as const
 
 export type LookVariable = keyof typeof GOLD_CSS_VARIABLES
-export type LookVariables = Record<LookVariable, string>
+type LookVariables = Record<LookVariable, string>
 
 export const LOOK_VARIABLE_NAMES = Object.keys(GOLD_CSS_VARIABLES) as LookVariable[]
 

@@ -6,9 +6,9 @@ import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 
 /** True when it used the back step. */
-export type BackHandler = () => boolean
+type BackHandler = () => boolean
 /** Overlays lie above the settings and a call, navigation below them. */
-export type BackPriority = 'overlay' | 'navigation'
+type BackPriority = 'overlay' | 'navigation'
 
 interface AppPlugin {
   minimizeApp(): Promise<void>

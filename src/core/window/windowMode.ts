@@ -2,7 +2,7 @@ import { platformBridge } from '@/core/platform/bridgeTypes'
 import { signal } from '@/core/signal'
 
 /** "minimized" is known in the desktop shell only. */
-export type WindowMode = 'shown' | 'hidden' | 'minimized'
+type WindowMode = 'shown' | 'hidden' | 'minimized'
 
 /** What the shell said last, while anyone listens. */
 let desktopWindowMode: WindowMode | undefined

@@ -4,7 +4,7 @@ import { signal } from '@/core/signal'
 const BACKUP_GATE_TIMEOUT_MS = 120_000
 
 /** "restored": a backup file put them in place. "new": this device gets keys of its own. */
-export type BackupChoice = 'restored' | 'new'
+type BackupChoice = 'restored' | 'new'
 
 export class BackupGateTimeout extends Error {
   override name = 'BackupGateTimeout'

@@ -4,7 +4,7 @@ import { type IDBPDatabase, openDB } from 'idb'
 const DATABASE = 'tremzorchat-omemo'
 const VERSION = 2 // 1 had the snapshots alone, unencrypted
 
-export type OmemoStoreName = 'snap' | 'sealKeys'
+type OmemoStoreName = 'snap' | 'sealKeys'
 
 const openDatabase = () =>
   new Promise<IDBPDatabase>((resolve, reject) => {

@@ -3,7 +3,7 @@ import type { OmemoSnapshot } from '@/crypto/worker/protocol'
 import { hasDeviceIdentity, publicKeyOf, snapshotHasIdentity, snapshotSeq } from './snapshotFacts'
 
 /** Keys that a backup replaced on this device. */
-export interface ReplacedKeys {
+interface ReplacedKeys {
   pubKey: string
   deviceId?: number
   /**

@@ -113,10 +113,6 @@ export const workerDecryptPreKeyFresh = (
     return workerRequest({ op: 'decryptPreKeyFresh', jid, deviceId, bodyB64, knownFingerprint })
   })
 
-/** Forgets all sessions with a device; its pinned identity key stays. */
-export const workerRemoveSession = (account: string, jid: string, deviceId: number): Promise<void> =>
-  changeKeys(account, () => workerRequest({ op: 'removeSession', jid, deviceId }))
-
 /** Forgets the pinned key too: the device is then met anew. */
 export const workerForgetDevice = (account: string, jid: string, deviceId: number): Promise<void> =>
   changeKeys(account, () => workerRequest({ op: 'forgetDevice', jid, deviceId }))
@@ -124,10 +120,6 @@ export const workerForgetDevice = (account: string, jid: string, deviceId: numbe
 /** The key of a message that was decrypted or sent before. */
 export const workerGetCachedPayloadKey = (account: string, hash: string): Promise<CachedPayloadKey | null> =>
   withAccountKeys(account, () => workerRequest({ op: 'getCachedPayloadKey', hash }))
-
-/** The identity key that the worker insists on for a device, base64. */
-export const workerGetPinnedIdentity = (account: string, jid: string, deviceId: number): Promise<string | null> =>
-  withAccountKeys(account, () => workerRequest({ op: 'getPinnedIdentity', jid, deviceId }))
 
 export const workerGetPinnedIdentities = (account: string, jid: string): Promise<PinnedIdentity[]> =>
   withAccountKeys(account, () => workerRequest({ op: 'getPinnedIdentities', jid }))

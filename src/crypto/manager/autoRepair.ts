@@ -15,7 +15,7 @@ interface RepairJob {
   run?: Promise<RepairResult | null>
 }
 
-export interface RepairHooks {
+interface RepairHooks {
   /** Repairs need a connection and loaded keys. */
   available(): boolean
   repair(peer: string): Promise<RepairResult>

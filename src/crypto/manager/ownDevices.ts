@@ -39,7 +39,7 @@ async function publishDeviceList(ids: readonly number[], capture: OperationCaptu
  * Replaces the account's published device list. This device is always on it, and no other is removed unless it is named
  * in `provenDead`. False when the current list couldn't be read: then nothing is published.
  */
-export async function publishOwnDeviceList(
+async function publishOwnDeviceList(
   ids: readonly number[],
   reason: string,
   { provenDead = [] }: { provenDead?: readonly number[] } = {},
@@ -165,7 +165,7 @@ export function notePreKeyUsed(): void {
 }
 
 /** Takes devices off the own list whose keys are gone, unless something still refers to them. */
-export async function autoPruneOwnDevices(): Promise<boolean> {
+async function autoPruneOwnDevices(): Promise<boolean> {
   const { account, deviceId } = omemo
   if (!account || deviceId === null) return false
   const capture = captureOperation()

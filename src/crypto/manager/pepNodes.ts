@@ -63,7 +63,7 @@ export function itemContent(reply: Element, name: 'list' | 'bundle'): Element | 
   return childOf(childOf(items, 'item', NS.PUBSUB), name, NS.OMEMO)
 }
 
-export interface ListedDevices {
+interface ListedDevices {
   ids: number[]
   /** Every entry had a usable id: nobody is missing from `ids`. */
   complete: boolean

@@ -20,7 +20,7 @@ export interface ReceivedElement {
 }
 
 /** Why the element can't be read, as a text for the user's trace. */
-export type ElementDefect =
+type ElementDefect =
   | 'Не найден конверт OMEMO.'
   | 'В конверте OMEMO нет заголовка.'
   | 'В заголовке OMEMO нет данных для начала расшифровки.'

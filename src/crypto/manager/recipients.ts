@@ -90,7 +90,7 @@ export function audienceOf(account: string, thisDevice: number, to: string, opti
   }
 }
 
-export interface ChosenRecipients {
+interface ChosenRecipients {
   /** Other people's devices first, then one's own if they are to read it, this one last. */
   recipients: readonly DeviceRef[]
   /** Devices that trust rules out. */

@@ -18,7 +18,7 @@ const NO_SESSION_TEXTS = [
 export const isNoSessionError = (error: unknown): boolean =>
   NO_SESSION_TEXTS.some((text) => errorText(error).includes(text))
 
-export interface KeyToWrap {
+interface KeyToWrap {
   account: string
   keyB64: string
   /** Where this device caches the key, to read its own message again; none when nobody will. */

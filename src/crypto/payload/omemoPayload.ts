@@ -4,7 +4,7 @@ import { bareJid } from '@/core/jid'
 const KEY_LENGTH = 16
 const TAG_LENGTH = 16
 
-export interface SealedPayload {
+interface SealedPayload {
   /** What every device gets wrapped: the 16-byte key and the 16-byte authentication tag. */
   keyAndTag: Bytes
   iv: Bytes
@@ -43,7 +43,7 @@ function trimBlanks(text: string): string {
   return text.slice(start, end)
 }
 
-export interface PayloadContext {
+interface PayloadContext {
   sender: string
   senderDevice: number
   /** The peer, or the room of a group message. */

@@ -7,7 +7,7 @@ import { decodeFields, encodeFields } from './protobuf'
 const VERSION_BYTE = 0x33
 const MAC_LENGTH = 8
 
-export interface RatchetMessage {
+interface RatchetMessage {
   ephemeralKey: Bytes
   counter: number
   previousCounter: number
@@ -15,7 +15,7 @@ export interface RatchetMessage {
 }
 
 /** A ratchet message as it came, with the bytes that its MAC covers. */
-export interface FramedMessage extends RatchetMessage {
+interface FramedMessage extends RatchetMessage {
   encodedInner: Bytes
   mac: Bytes
 }
@@ -30,7 +30,7 @@ export interface KeyExchangeMessage {
   message: Bytes
 }
 
-export interface MacContext {
+interface MacContext {
   ourIdentityKey: Bytes
   remoteIdentityKey: Bytes
   direction: 'sending' | 'receiving'

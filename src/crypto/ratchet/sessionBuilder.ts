@@ -10,7 +10,7 @@ import { BaseKeyOwner, ChainKind, SessionRecord, type SessionState } from './ses
 import { loadRecord, serializeRecord } from './sessionRecordText'
 
 /** A contact device's published keys, decoded. */
-export interface DeviceBundle {
+interface DeviceBundle {
   identityKey: Bytes
   registrationId: number
   signedPreKey: { keyId: number; publicKey: Bytes; signature: Bytes }

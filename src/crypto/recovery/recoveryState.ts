@@ -21,7 +21,7 @@ import {
 } from '@/crypto/recovery/authorizations'
 import { isRefusedWriting } from '@/crypto/trust/deviceTrust'
 
-export type MessageRecoveryState = 'idle' | 'waiting' | 'expired' | 'failed'
+type MessageRecoveryState = 'idle' | 'waiting' | 'expired' | 'failed'
 
 /** Failed messages whose replacement was accepted and is about to take their place. */
 const accepted = new WeakSet<ChatMessage>()

@@ -12,7 +12,7 @@ import { addRoomRecipient, loadRoomRecipients, MAX_READERS, saveRoomRecipients }
 import { beginReview } from '@/xmpp/rooms/roomReview'
 
 /** The people of a room as they were shown to the user. */
-export interface RecipientsReview {
+interface RecipientsReview {
   /** Bare JIDs, in order; without the account. */
   ids: readonly string[]
   members: readonly ApprovalMember[]
@@ -159,7 +159,7 @@ export const HEARD_WHEN_ALLOWED = 'Вы услышите друг друга, к
 export const useReviewPause = (room: string, shown: boolean): void =>
   useLayoutEffect(() => (shown ? beginReview(room) : undefined), [room, shown])
 
-export type ReviewFailure = 'changed' | 'not saved'
+type ReviewFailure = 'changed' | 'not saved'
 
 /**
  * The list that a dialog shows, unchanged while the room changes, and the user's decision on it. `changedText`: what to

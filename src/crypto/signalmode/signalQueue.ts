@@ -34,7 +34,7 @@ const runSignalSerial = taskQueue()
 /** Chats whose queue is being dropped. */
 const signalCancelsInFlight = new Set<string>()
 
-export interface SignalQueue {
+interface SignalQueue {
   queue(text: { id: string; peer: string; body: string }): Promise<SignalOutboxEntry>
   pending(): Promise<SignalOutboxEntry[]>
   sent(id: string): Promise<unknown>

@@ -58,7 +58,7 @@ export async function isSignalAvailable(account: string): Promise<boolean> {
   }
 }
 
-export interface SignalPair {
+interface SignalPair {
   account: string
   peer: string
 }

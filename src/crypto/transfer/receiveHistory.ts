@@ -41,7 +41,7 @@ export interface ReceivedHistory {
 }
 
 /** The first of `onDone` and `onError` is the last call. */
-export interface ReceiveCallbacks {
+interface ReceiveCallbacks {
   onStatus: (text: string) => void
   onDone: (received: ReceivedHistory) => void
   onError: (text: string) => void

@@ -43,7 +43,7 @@ export interface InspectedTransferCode {
 }
 
 /** Looks for the account's other device with this fingerprint. A new one may take a moment to show up. */
-export async function findOwnDeviceByFingerprint(fingerprint: string): Promise<number | undefined> {
+async function findOwnDeviceByFingerprint(fingerprint: string): Promise<number | undefined> {
   for (const isLast of [false, true]) {
     const { others } = await listOwnDevices()
     const found = others.find((device) => plainFingerprint(device.fingerprint) === plainFingerprint(fingerprint))
@@ -73,7 +73,7 @@ export async function inspectTransferCode(text: string): Promise<InspectedTransf
   return { payload, ...match, chats: lists.length, messages: lists.reduce((sum, list) => sum + list.length, 0) }
 }
 
-export interface SendCallbacks {
+interface SendCallbacks {
   onStatus: (text: string) => void
   onDone: (sent: { messages: number; bytes: number; partial: boolean }) => void
   onError: (text: string) => void

@@ -93,7 +93,7 @@ const levelAt = (key: string): TrustLevel | null => {
 }
 
 /** Trust on first use, for devices that a contact had when we met. */
-export const getBlindTrust = (): boolean => useSettings.getState().omemoBlindTrust !== false
+const getBlindTrust = (): boolean => useSettings.getState().omemoBlindTrust !== false
 
 const isOutsideRoster = (jid: string, deviceId: number) => deviceRoster(bareJid(jid))?.has(String(deviceId)) === false
 
@@ -183,7 +183,7 @@ export function setDeviceTrust(
 }
 
 /** The stored decision about a device, whatever it allows. */
-export function deviceTrustLevel(jid: string, deviceId: number): TrustLevel | null {
+function deviceTrustLevel(jid: string, deviceId: number): TrustLevel | null {
   const device = trustKey(jid, deviceId)
   const stored = storedFingerprint(device)
   if (stored !== undefined) {
@@ -258,7 +258,7 @@ export function adoptVerifiedDevice(jid: string, deviceId: number): boolean {
   return true
 }
 
-export interface DeviceTrustEntry {
+interface DeviceTrustEntry {
   deviceId: number
   level: string
   key: string

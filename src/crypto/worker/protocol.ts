@@ -89,7 +89,7 @@ export interface PinnedIdentity {
  * Every operation of the worker: what its request carries and what it answers. After changes the client asks for the
  * snapshot to save it, once for many.
  */
-export interface WorkerOperations {
+interface WorkerOperations {
   ping: { takes: object; gives: 'pong' }
   loadSnapshot: { takes: { snapshot?: OmemoSnapshot }; gives: void }
   dumpSnapshot: { takes: object; gives: OmemoSnapshot }

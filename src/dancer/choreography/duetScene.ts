@@ -3,7 +3,7 @@ import { blendPoses, type DancePose } from '@/dancer/moves/dancePose'
 import { cubicStep } from '@/dancer/moves/easing'
 
 /** Both figures at one beat of the scene. Places are relative to the middle of the pair, in steps of 62 figure units. */
-export interface DuetFrame {
+interface DuetFrame {
   lead: DancePose
   guest: DancePose
   /** How far the lead has left his own dance. */

@@ -28,7 +28,7 @@ const partnerChoreography: Record<DanceStyle, PartnerFigure> = {
   classical: { lead: 'ballet-plie-releve', follow: 'arabesque-balance', contact: 'hold', mirrorFollow: true },
 }
 
-export interface PartnerPoseResult {
+interface PartnerPoseResult {
   pose: DancePose
   /** How much of it replaces the dancer's own. */
   weight: number

@@ -7,7 +7,7 @@ const STYLE_CROSSFADE_BEATS = 2
 /** The old style slows down that soon. */
 const OUTGOING_SETTLE_BEATS = 0.4
 
-export interface StyleClockUpdate {
+interface StyleClockUpdate {
   current: StyleClockEntry
   /** The style before, on a beat of its own that comes to rest. */
   previous?: { clock: StyleClockEntry; beat: number }

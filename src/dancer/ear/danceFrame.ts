@@ -4,7 +4,7 @@ import { clampUnit } from '@/dancer/moves/easing'
 export const AUDIBLE_LEVEL = 0.003
 
 /** How much louder each range became since the last reading. */
-export interface DanceOnsets {
+interface DanceOnsets {
   bass: number
   mid: number
   treble: number

@@ -1,7 +1,7 @@
 const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0)
 
 /** Without its mean, and of length 1: the sum of products of two such profiles tells how alike they are. */
-export function normalizeProfile(values: readonly number[]): number[] {
+function normalizeProfile(values: readonly number[]): number[] {
   const mean = sumOf(values) / values.length
   const centred = values.map((value) => value - mean)
   const length = Math.hypot(...centred)
@@ -16,14 +16,14 @@ const FITS = 0.69
 const MINOR_LEADS_BY = 0.09
 
 /** Both normalised; over all twelve tonics. */
-export function bestKeyCorrelation(profile: readonly number[], key: readonly number[]): number {
+function bestKeyCorrelation(profile: readonly number[], key: readonly number[]): number {
   let best = -1
   for (let tonic = 0; tonic < 12; tonic++)
     best = Math.max(best, sumOf(key.map((value, step) => value * profile[(tonic + step) % 12]!)))
   return best
 }
 
-export interface KeyEstimate {
+interface KeyEstimate {
   /** The notes belong to some key. */
   harmonic: boolean
   minor: boolean

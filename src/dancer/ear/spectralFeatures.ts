@@ -1,7 +1,7 @@
 import type { DanceAudioFrame } from '@/dancer/ear/danceFrame'
 import { clampUnit } from '@/dancer/moves/easing'
 
-export type SpectralFeatures = Pick<DanceAudioFrame, 'flux' | 'onsets' | 'character' | 'spectralEntropy'>
+type SpectralFeatures = Pick<DanceAudioFrame, 'flux' | 'onsets' | 'character' | 'spectralEntropy'>
 
 /** The analyser spreads its bytes over that many decibels. */
 const BYTE_SCALE_DB = 70
@@ -25,7 +25,7 @@ const CALM_CREST = Math.SQRT2
 const SHARPEST_CREST = 5
 
 /** The first place from `from` on at which the growing sum reaches the target. */
-export function findRolloffBin(cumulative: Float32Array, from: number, to: number, target: number): number {
+function findRolloffBin(cumulative: Float32Array, from: number, to: number, target: number): number {
   let low = from
   let high = to - 1
   while (low < high) {

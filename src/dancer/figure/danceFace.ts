@@ -24,7 +24,7 @@ const face = (
 export const NEUTRAL_FACE = face([4.5, 5.8, 0, 0.15], [0.7, 7.5, 1, 0.17])
 
 /** With all the energy there is. */
-export const styleFaces: Record<DanceStyle, DanceFace> = {
+const styleFaces: Record<DanceStyle, DanceFace> = {
   groove: face([5, 6, 0.14, 0.35], [1, 9, 2.4, 0.5]),
   flow: face([5.8, 4, 0.28, 0.64], [1, 7, 1.4, 0.27]),
   rock: face([5.8, 5.5, 0.18, -0.82], [1.5, 11, -0.9, 0.36]),

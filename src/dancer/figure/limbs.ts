@@ -117,7 +117,7 @@ const toward = (from: Point, to: Point, part: number): Point => ({
 })
 
 /** The point between the eye and where the hands hold their rings. */
-export const eyeCentre = ({ head, nod }: DancePose, { side }: Facing, eye: 1 | -1): Point => ({
+const eyeCentre = ({ head, nod }: DancePose, { side }: Facing, eye: 1 | -1): Point => ({
   x: CENTRE + 31 * side + 9 * head + 12.5 * eye,
   y: 57 + 3 * eye * head + 8 * nod,
 })

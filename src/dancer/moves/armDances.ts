@@ -8,7 +8,7 @@ interface ArmDance {
 }
 
 /** What arms and head do over and over while the rest of the body dances something else. */
-export const dancerArmDances = {
+const dancerArmDances = {
   rapSwagNod: {
     beatsPerKey: 1,
     keys: [

@@ -5,7 +5,7 @@ import type { ComputedMove } from '@/dancer/moves/moveName'
 const { PI, cos, sin } = Math
 
 /** One foot: how far out it is, and how high, both 0 to 1. */
-export interface FootStep {
+interface FootStep {
   reach: number
   lift: number
 }
@@ -61,7 +61,7 @@ export function swayAt(beat: number, energy: number, stuntEnergy: number): Sway 
 type Arms = Pick<DancePose, 'lUpper' | 'lFore' | 'rUpper' | 'rFore'>
 
 /** Pumping, one after the other, one up. */
-export function armPattern(pattern: number, { pulse, pulse4, sway2 }: Sway): Arms {
+function armPattern(pattern: number, { pulse, pulse4, sway2 }: Sway): Arms {
   if (pattern === 0)
     return {
       lUpper: 0.5 + 0.35 * pulse,

@@ -1,7 +1,7 @@
 import { clampUnit } from '@/dancer/moves/easing'
 
 /** Slides are fractions of the way that the dancer has, the rest is in units of the figure. */
-export interface StepCycleSample {
+interface StepCycleSample {
   travel: number
   lGround: number
   rGround: number

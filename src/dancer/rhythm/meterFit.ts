@@ -1,12 +1,12 @@
 import { clampUnit, wrap } from '@/dancer/moves/easing'
 
 /** How strongly a beat was hit; the index counts beats. */
-export interface BeatAccent {
+interface BeatAccent {
   index: number
   strength: number
 }
 
-export interface MeterEstimate {
+interface MeterEstimate {
   size: 3 | 4
   /** Which of the beats begins the bar. */
   offset: number
@@ -22,7 +22,7 @@ const VOTES = 3
 const UNKNOWN: MeterEstimate = { size: 4, offset: 0, confidence: 0 }
 
 /** How well every third or fourth accent stands out. */
-export function fitMeter(accents: readonly BeatAccent[], size: 3 | 4): MeterEstimate {
+function fitMeter(accents: readonly BeatAccent[], size: 3 | 4): MeterEstimate {
   const slots = Array.from({ length: size }, (): number[] => [])
   for (const { index, strength } of accents) slots[wrap(index, size)]!.push(strength)
   const means = slots.map((hits) =>

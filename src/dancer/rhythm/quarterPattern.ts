@@ -6,7 +6,7 @@ interface QuarterHit {
   mid: number
 }
 
-export interface QuarterPattern {
+interface QuarterPattern {
   fourOnFloor: number
   halfTimeScore: number
 }

@@ -5,7 +5,7 @@ import type { Pen } from '@/look/canvas/shapes'
 const ink = (colour: Rgb, opacity: number) => `rgba(${channels(colour)}, ${opacity})`
 
 /** Strongest on the beat. */
-export const beatPulse = (beat: number): number => (0.5 + 0.5 * Math.cos(2 * Math.PI * beat)) ** 2
+const beatPulse = (beat: number): number => (0.5 + 0.5 * Math.cos(2 * Math.PI * beat)) ** 2
 
 /** Two beams from above that swing over eight beats. */
 export function drawLightBeams(

@@ -2,7 +2,7 @@ import { type Rgb, channels } from '@/core/theme/colour'
 import type { DancePalette } from '@/dancer/figure/figureColors'
 import type { Pen } from '@/look/canvas/shapes'
 
-export interface DancerParticle {
+interface DancerParticle {
   x: number
   y: number
   r: number

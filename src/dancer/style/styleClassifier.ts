@@ -23,7 +23,7 @@ const PAUSE_MS = 500
 const SILENCE_MS = 4400
 
 /** What the classifier knows, for whoever wants to see why it answers so. */
-export interface StyleInspection {
+interface StyleInspection {
   style: DanceStyle
   isMinor: boolean
   probabilities?: StyleScores

@@ -45,7 +45,7 @@ export async function createChannel(name: string, kind: ShuttleChannel['kind']):
   )
 }
 
-export type ChannelPatch = Partial<Omit<ChannelRecord, 'id'>>
+type ChannelPatch = Partial<Omit<ChannelRecord, 'id'>>
 
 function patched(old: ChannelRecord, patch: ChannelPatch): ChannelRecord {
   const { name, kind, status, limit, quality } = { ...old, ...patch }

@@ -9,7 +9,7 @@ import { getShuttleState, setShuttleState } from '@/domvara/state/shuttleState'
 import { DONE, NEED_HIGHER_ROLE, NOT_ACTIVE, refused, savedOr, type ShuttleResult } from '@/domvara/state/shuttleResult'
 
 const HOUR_MS = 3_600_000
-export const PASSWORD_DURATIONS = { '1h': HOUR_MS, '24h': 24 * HOUR_MS, '7d': 7 * 24 * HOUR_MS } as const
+const PASSWORD_DURATIONS = { '1h': HOUR_MS, '24h': 24 * HOUR_MS, '7d': 7 * 24 * HOUR_MS } as const
 export type PasswordDuration = keyof typeof PASSWORD_DURATIONS
 
 type Passwords = ReadonlyMap<string, ChannelPassword>
@@ -19,7 +19,7 @@ export async function saltedPasswordHash(salt: string, password: string, source 
   return toHex(new Uint8Array(await source.subtle.digest('SHA-256', text)))
 }
 
-export async function makeChannelPassword(
+async function makeChannelPassword(
   password: string,
   duration: PasswordDuration,
   setBy: string,
@@ -39,7 +39,7 @@ export const isPasswordValid = (record: Pick<ChannelPassword, 'expiresAt'> | und
 export const channelHasPassword = (id: string): boolean =>
   isPasswordValid(registers.passwords.value.get(id), Date.now())
 
-export function applyPasswords(register: ReplicatedValue<Passwords>): void {
+function applyPasswords(register: ReplicatedValue<Passwords>): void {
   const now = Date.now()
   const valid = new Map([...register.value].filter(([, record]) => isPasswordValid(record, now)))
   registers.passwords = { ...register, value: valid }
@@ -48,7 +48,7 @@ export function applyPasswords(register: ReplicatedValue<Passwords>): void {
   })
 }
 
-export function savePasswords(passwords: Passwords): Promise<boolean> {
+function savePasswords(passwords: Passwords): Promise<boolean> {
   applyPasswords(nextReplicated(registers.passwords, passwords, getShuttleState().selfId, Date.now()))
   return saveShuttle()
 }

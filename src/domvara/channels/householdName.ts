@@ -7,7 +7,7 @@ import { NEED_HIGHER_ROLE, savedOr, type ShuttleResult } from '@/domvara/state/s
 
 const LENGTH = 60
 
-export function applyDomvaraName(register: ReplicatedValue<{ name: string }>): void {
+function applyDomvaraName(register: ReplicatedValue<{ name: string }>): void {
   registers.domvaraName = register
   setShuttleState({ domvaraName: register.value.name })
 }

@@ -8,7 +8,7 @@ import { getShuttleState, INITIAL_PLAYBACK, setShuttleState } from '@/domvara/st
 import { stopCamera, stopShuttleScreen } from '@/domvara/voice/captures'
 import { stopMicrophone } from '@/domvara/voice/transmission'
 
-export function resetRoomExtras(): void {
+function resetRoomExtras(): void {
   held.quizPresses = []
   setShuttleState({ reactions: [], votes: new Map(), sleep: null, quiz: null, lyrics: new Map(), pointers: [] })
 }

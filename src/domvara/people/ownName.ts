@@ -1,6 +1,6 @@
 import { announceLobby, announcePresence, saveShuttle } from '@/domvara/ports'
 import { refreshParticipants } from '@/domvara/people/participants'
-import { getShuttleState, setShuttleState } from '@/domvara/state/shuttleState'
+import { setShuttleState } from '@/domvara/state/shuttleState'
 import { refused, savedOr, type ShuttleResult } from '@/domvara/state/shuttleResult'
 
 const LENGTH = 40
@@ -16,10 +16,3 @@ export function renameSelf(name: string): Promise<ShuttleResult> {
 }
 
 export const dismissNotice = (): void => setShuttleState({ notice: null })
-
-/** What the lobby may know: not the title that is to be guessed. */
-export function nowPlayingForLobby(): string | null {
-  const { quiz, playback, queue } = getShuttleState()
-  if ((quiz && !quiz.result) || playback.trackId === null || playback.paused) return null
-  return queue.find(({ id }) => id === playback.trackId)?.name ?? null
-}

@@ -4,7 +4,7 @@ import { held } from '@/domvara/state/heldBeside'
 import type { ShuttleParticipant } from '@/domvara/state/records'
 import { getShuttleState, setShuttleState } from '@/domvara/state/shuttleState'
 
-export const PARTICIPANT_FRESH_MS = 10_000
+const PARTICIPANT_FRESH_MS = 10_000
 
 /** When somebody was last heard of is asked of `held` alone. */
 const isSame = (a: ShuttleParticipant, b: ShuttleParticipant) =>

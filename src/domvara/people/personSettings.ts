@@ -15,7 +15,7 @@ export const DEFAULT_PERSON_SETTINGS: PersonSettings = {
 }
 
 /** The settings follow a device across its windows. */
-export const personKey = (peerId: string): string =>
+const personKey = (peerId: string): string =>
   getShuttleState().participants.find((person) => person.peerId === peerId)?.deviceId || peerId
 
 export const personSettings = (peerId: string): PersonSettings =>

@@ -2,7 +2,7 @@ const HOLD_BELOW_MS = 40
 const NUDGE_BELOW_MS = 250
 const RATE_STEP = 0.03
 
-export type DriftCorrection = { kind: 'hold' } | { kind: 'nudge'; rate: number } | { kind: 'seek'; position: number }
+type DriftCorrection = { kind: 'hold' } | { kind: 'nudge'; rate: number } | { kind: 'seek'; position: number }
 
 /** How to bring the sound to its place: small steps can't be heard. */
 export function driftCorrection(expected: number, actual: number): DriftCorrection {

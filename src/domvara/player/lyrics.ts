@@ -3,9 +3,9 @@ import type { LyricLine } from '@/domvara/state/records'
 import { getShuttleState, setShuttleState } from '@/domvara/state/shuttleState'
 import { DONE, ONLY_DJ, refused, type ShuttleResult } from '@/domvara/state/shuttleResult'
 
-export const MAX_LYRICS_BYTES = 65_536
-export const MAX_LYRIC_LINES = 1500
-export const MAX_LYRIC_CHARS = 200
+const MAX_LYRICS_BYTES = 65_536
+const MAX_LYRIC_LINES = 1500
+const MAX_LYRIC_CHARS = 200
 
 const OFFSET = /^\s*\[offset:\s*([+-]?\d+)\s*\]/i
 /** Sticky: a long line without stamps is looked at once, at its beginning. */

@@ -20,7 +20,7 @@ export const playbackCountdown = ({ paused, trackId, t0 }: ShuttlePlayback, now:
 export const playbackEnded = (playback: ShuttlePlayback, duration: number, now: number): boolean =>
   playback.trackId !== null && !playback.paused && duration > 0 && playbackPosition(playback, duration, now) >= duration
 
-export const bumpPlayback = (playback: ShuttlePlayback, patch: Partial<ShuttlePlayback>): ShuttlePlayback => ({
+const bumpPlayback = (playback: ShuttlePlayback, patch: Partial<ShuttlePlayback>): ShuttlePlayback => ({
   ...playback,
   ...patch,
   rev: playback.rev + 1,

@@ -15,7 +15,7 @@ import { newShuttleId } from '@/domvara/state/shuttleId'
 import { getShuttleState, setShuttleState } from '@/domvara/state/shuttleState'
 import { DONE, ONLY_DJ, refused, type ShuttleResult } from '@/domvara/state/shuttleResult'
 
-export const MAX_AUDIO_FILE_BYTES = 40 * 1024 * 1024
+const MAX_AUDIO_FILE_BYTES = 40 * 1024 * 1024
 const NAME_LENGTH = 200
 
 async function durationOf(file: File): Promise<number> {

@@ -39,7 +39,7 @@ export function applyPlayback(playback: ShuttlePlayback): void {
 /** The DJ's way to change what everybody hears. */
 export const commitPlayback = (playback: ShuttlePlayback): void => applyPlayback(playback)
 
-export function playNextTrack(): void {
+function playNextTrack(): void {
   const { playback, queue, quiz } = getShuttleState()
   if (quiz && !quiz.result) return // the excerpt may end its track before the game is decided
   const place = queue.findIndex(({ id }) => id === playback.trackId)
@@ -48,7 +48,7 @@ export function playNextTrack(): void {
 }
 
 /** Ends what is due, in the DJ's window. Cleared first, then committed: the commit comes back here. */
-export function djHousekeeping(): void {
+function djHousekeeping(): void {
   if (!isDj()) return
   const now = hostNow()
   const { sleep } = getShuttleState()

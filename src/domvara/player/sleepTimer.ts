@@ -3,7 +3,7 @@ import type { SleepTimer } from '@/domvara/state/records'
 import { getShuttleState, setShuttleState } from '@/domvara/state/shuttleState'
 import { DONE, ONLY_DJ, refused, type ShuttleResult } from '@/domvara/state/shuttleResult'
 
-export const SLEEP_FADE_MAX_MS = 30_000
+const SLEEP_FADE_MAX_MS = 30_000
 export const SLEEP_PRESETS_MIN = [15, 30, 60] as const
 const MINUTE_MS = 60_000
 
@@ -12,7 +12,7 @@ export function sleepAfterTrack(remaining: number, now: number): SleepTimer {
   return { at: now + left, fadeMs: Math.min(SLEEP_FADE_MAX_MS, Math.floor(left / 2)) }
 }
 
-export const sleepAfterMinutes = (minutes: number, now: number): SleepTimer => ({
+const sleepAfterMinutes = (minutes: number, now: number): SleepTimer => ({
   at: now + Math.max(1, minutes) * MINUTE_MS,
   fadeMs: SLEEP_FADE_MAX_MS,
 })

@@ -5,7 +5,7 @@ import type { Role } from '@/domvara/state/records'
 import { ROLE_LABELS, roleOf } from '@/domvara/state/roles'
 import { Select } from '@/look/controls/Field'
 
-export const ROLE_ORDER: readonly Role[] = ['owner', 'adult', 'child', 'guest']
+const ROLE_ORDER: readonly Role[] = ['owner', 'adult', 'child', 'guest']
 
 /** What a device may do in the household. */
 export function RoleSelect({ deviceId, label, hideLabel }: { deviceId: string; label: string; hideLabel?: boolean }) {

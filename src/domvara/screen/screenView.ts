@@ -21,7 +21,7 @@ interface ViewFields {
 }
 
 /** Puts the answer of an action on the report line: its refusal, or the text for its success. */
-export type Report = (answer: ShuttleResult | Promise<ShuttleResult>, success?: string, onSuccess?: () => void) => void
+type Report = (answer: ShuttleResult | Promise<ShuttleResult>, success?: string, onSuccess?: () => void) => void
 
 interface ScreenView {
   fields: RecordStore<ViewFields>

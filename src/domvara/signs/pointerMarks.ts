@@ -23,7 +23,7 @@ export function validPointer(value: unknown): Place | null {
   return isOwner && isShare(x) && isShare(y) ? { owner, x, y } : null
 }
 
-export function showPointer({ owner, x, y }: Place, name: string): void {
+function showPointer({ owner, x, y }: Place, name: string): void {
   const id = newShuttleId()
   const mark = { id, owner, x, y, name, at: Date.now() }
   setShuttleState({ pointers: [...getShuttleState().pointers, mark].slice(-MOST_SHOWN) })

@@ -16,7 +16,7 @@ export const REACTION_LIFETIME_MS = 2600
 const MOST_SHOWN = 30
 const RATE = { windowMs: 3000, most: 6 }
 
-export function showReaction(emoji: string, name: string): void {
+function showReaction(emoji: string, name: string): void {
   const id = newShuttleId()
   const reaction = { id, emoji, name, at: Date.now() }
   setShuttleState({ reactions: [...getShuttleState().reactions, reaction].slice(-MOST_SHOWN) })

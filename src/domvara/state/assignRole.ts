@@ -6,7 +6,7 @@ import { hasRight, type Roles } from '@/domvara/state/roles'
 import { getShuttleState, setShuttleState } from '@/domvara/state/shuttleState'
 import { NEED_HIGHER_ROLE, refused, savedOr, type ShuttleResult } from '@/domvara/state/shuttleResult'
 
-export function applyRoles(register: ReplicatedValue<Roles>): void {
+function applyRoles(register: ReplicatedValue<Roles>): void {
   registers.roles = register
   setShuttleState({ roles: register.value })
 }

@@ -94,7 +94,7 @@ export interface ShuttleTrack {
   kind: 'audio'
 }
 
-export interface ClockEstimate {
+interface ClockEstimate {
   /** The DJ's clock minus ours. */
   offset: number
   rtt: number
@@ -183,7 +183,7 @@ export interface ShuttleServer {
   url: string
 }
 
-export interface ShuttleLink {
+interface ShuttleLink {
   mode: string
   status: string
   detail: string | null

@@ -11,7 +11,7 @@ export const ROLE_LABELS: Readonly<Record<Role, string>> = {
   guest: 'Гость',
 }
 
-export const ROLE_RIGHTS: Readonly<Record<Role, readonly Right[]>> = {
+const ROLE_RIGHTS: Readonly<Record<Role, readonly Right[]>> = {
   owner: ['channels.manage', 'password.set', 'moderate', 'roles.assign', 'invite'],
   adult: ['channels.manage', 'password.set', 'moderate', 'invite'],
   child: ['invite'],

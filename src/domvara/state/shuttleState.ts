@@ -27,7 +27,7 @@ export const BUILT_IN_CHANNELS: readonly ShuttleChannel[] = [
   builtIn('domvara', 'Семья', 'voice'),
 ]
 
-export const DEFAULT_CHANNEL_PREFS: ChannelPrefs = {
+const DEFAULT_CHANNEL_PREFS: ChannelPrefs = {
   pinned: [],
   muted: new Map(),
   hiddenNames: [],

@@ -5,7 +5,7 @@ import { getShuttleState, setShuttleState } from '@/domvara/state/shuttleState'
 import { DONE, NOT_ACTIVE, refused, type ShuttleResult } from '@/domvara/state/shuttleResult'
 import { parseShareLink } from '@/domvara/talk/shareLinks'
 
-export const MAX_PROPOSALS = 10
+const MAX_PROPOSALS = 10
 const MOST_VOTED = 50
 
 type Votes = ShuttleState['votes']

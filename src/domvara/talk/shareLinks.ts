@@ -22,7 +22,7 @@ const firstParts =
 const path: ItemOf = ({ pathname }) => pathname.slice(1) || null
 
 /** By exact host. */
-export const SHARE_LINK_SERVICES: ReadonlyMap<string, readonly [Kind, ItemOf]> = new Map([
+const SHARE_LINK_SERVICES: ReadonlyMap<string, readonly [Kind, ItemOf]> = new Map([
   ['music.yandex.ru', ['music', afterPart('track')]],
   ['music.yandex.com', ['music', afterPart('track')]],
   ['open.spotify.com', ['music', afterPart('track')]],

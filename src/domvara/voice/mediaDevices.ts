@@ -2,7 +2,7 @@ import { type MediaDevice, setShuttleMediaState, type ShuttleMediaState } from '
 
 const NAMES: Record<MediaDeviceKind, string> = { audioinput: 'Микрофон', audiooutput: 'Выход', videoinput: 'Камера' }
 
-export async function listMediaDevices(): Promise<ShuttleMediaState['devices']> {
+async function listMediaDevices(): Promise<ShuttleMediaState['devices']> {
   const devices = navigator.mediaDevices as MediaDevices | undefined
   const found = (await devices?.enumerateDevices().catch(() => [])) ?? []
   const ofKind = (kind: MediaDeviceKind): MediaDevice[] =>

@@ -1,7 +1,7 @@
 import { soonest, soundContext } from '@/core/notify/soundContext'
 
 /** Of each part: frequency, when it begins and how long it lasts, in Hz and seconds. */
-export const SHUTTLE_TONES = {
+const SHUTTLE_TONES = {
   join: [
     [660, 0, 0.09],
     [880, 0.09, 0.12],
@@ -22,7 +22,7 @@ export const SHUTTLE_TONES = {
 
 const RISE = 0.01
 
-export const shuttleAudioContext = (): AudioContext | null => soundContext()
+const shuttleAudioContext = (): AudioContext | null => soundContext()
 export const warmAudio = (): void => void soundContext()
 
 export function playShuttleTone(name: keyof typeof SHUTTLE_TONES, gain = 0.12): void {

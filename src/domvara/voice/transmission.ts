@@ -11,7 +11,7 @@ function tellAll(): void {
 }
 
 /** Switches what the others hear of the user. */
-export function setOnAir(on: boolean): void {
+function setOnAir(on: boolean): void {
   const isOn = on && !getShuttleState().deafened
   for (const track of held.microphone?.stream.getAudioTracks() ?? []) track.enabled = isOn
   held.onAir = isOn && held.microphone !== null
@@ -19,7 +19,7 @@ export function setOnAir(on: boolean): void {
   tellAll()
 }
 
-export function ensureMicrophone(): Promise<ShuttleResult> {
+function ensureMicrophone(): Promise<ShuttleResult> {
   if (held.microphone) return Promise.resolve(DONE)
   held.microphoneOpening ??= openMicrophone().finally(() => {
     held.microphoneOpening = null

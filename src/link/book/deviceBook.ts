@@ -28,7 +28,7 @@ interface Conflict {
 }
 
 /** Lists are newest first. */
-export interface LinkBook {
+interface LinkBook {
   version: 2
   cards: readonly LinkCard[]
   conflicts: readonly Conflict[]
@@ -59,7 +59,7 @@ const isFresh = (at: unknown, now: number): at is number =>
 const newestFirst = <T extends Conflict>(entries: Iterable<T>): T[] =>
   [...entries].toSorted((a, b) => b.at - a.at || (a.id < b.id ? -1 : 1)).slice(0, MAX_ENTRIES)
 
-export function parseLinkCard(value: unknown, now: number): LinkCard | undefined {
+function parseLinkCard(value: unknown, now: number): LinkCard | undefined {
   if (!isRecord(value)) return undefined
   const { id, kind, open, at } = value
   const jid = storedJid(value.jid)
@@ -68,7 +68,7 @@ export function parseLinkCard(value: unknown, now: number): LinkCard | undefined
 }
 
 /** What still counts now. Numbers that two people claimed lose all their cards. */
-export function linkCardsNormalize(book: RawBook, now: number): LinkBook {
+function linkCardsNormalize(book: RawBook, now: number): LinkBook {
   const claims = new Map<string, number>()
   const claim = (id: string, ...times: number[]) => claims.set(id, Math.max(claims.get(id) ?? 0, ...times))
   for (const entry of book.conflicts)

@@ -24,7 +24,7 @@ export const recentLinksVersion = changes.version
 
 const isTime = (at: unknown): at is number => typeof at === 'number' && Number.isFinite(at) && at > 0
 
-export function parseRecentLink(value: unknown): RecentLink | undefined {
+function parseRecentLink(value: unknown): RecentLink | undefined {
   if (!isRecord(value) || typeof value.jid !== 'string' || typeof value.id !== 'string') return undefined
   const jid = bareJid(value.jid)
   const id = value.id.replace(/\D/g, '')

@@ -4,7 +4,7 @@ const FIRST_RETRY_MS = 1500
 const RETRY_EVERY_MS = 5000
 
 /** After the loss. */
-export function reconnectRetryDelays(): number[] {
+function reconnectRetryDelays(): number[] {
   const delays: number[] = []
   for (let delay = FIRST_RETRY_MS; delay < RESUME_MS; delay += RETRY_EVERY_MS) delays.push(delay)
   return delays

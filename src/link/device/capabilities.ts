@@ -1,7 +1,7 @@
 import type { LinkKind } from '@/link/frames/packet'
 
 /** What a device can do in a session. */
-export interface LinkCapabilities {
+interface LinkCapabilities {
   kind: LinkKind | 'android-tv' | 'unknown'
   /** Show its screen. */
   screen: boolean

@@ -6,7 +6,7 @@ import { isLinkDeviceNumber, newDeviceNumber } from '@/link/device/deviceNumber'
 import { isLinkPin, parsePinHash } from '@/link/device/pinHash'
 
 /** What an account is to Link on this device. It outlives sign-outs: its contacts know the number. */
-export interface LinkEnrollment {
+interface LinkEnrollment {
   /** The device number. */
   id: string
   /** Of the computer password. */

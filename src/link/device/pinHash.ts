@@ -1,7 +1,7 @@
 /** The computer password as people type it. Screens call it "PIN". */
 export const isLinkPin = (text: string): boolean => /^[0-9]{6,12}$/.test(text)
 
-export interface PinHash {
+interface PinHash {
   iter: number
   salt: string
   hash: string

@@ -5,7 +5,7 @@ import { normalizeDeviceNumber } from '@/link/device/deviceNumber'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
 /** What the two devices of a pair tell each other. */
-export const LINK_ACTIONS = [
+const LINK_ACTIONS = [
   'card',
   'find',
   'hello',
@@ -57,9 +57,9 @@ export const ownLinkKind = (): LinkKind => {
   return platform === 'desktop' ? 'windows' : platform
 }
 
-export const encodeLinkBody = (text: string): string => toBase64(new TextEncoder().encode(text))
+const encodeLinkBody = (text: string): string => toBase64(new TextEncoder().encode(text))
 
-export function decodeLinkBody(encoded: string): string | null {
+function decodeLinkBody(encoded: string): string | null {
   if (!encoded || encoded.length > MAX_BODY_TEXT || !/^[A-Za-z0-9+/=]+$/.test(encoded)) return null
   try {
     const text = new TextDecoder().decode(fromBase64(encoded))

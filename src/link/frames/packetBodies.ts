@@ -12,8 +12,7 @@ type Fields = Record<string, unknown>
 type WithBody = Pick<LinkPacket, 'body'>
 
 /** The fields of a body; none for what isn't a short record. */
-export const parseLinkBody = ({ body }: WithBody): Fields =>
-  body.length > MAX_JSON_BODY ? {} : recordOf(parseJson(body))
+const parseLinkBody = ({ body }: WithBody): Fields => (body.length > MAX_JSON_BODY ? {} : recordOf(parseJson(body)))
 
 const matches = (value: unknown, pattern: RegExp): value is string => typeof value === 'string' && pattern.test(value)
 
@@ -40,7 +39,7 @@ export function linkBodyMode(packet: WithBody): TrustedMode | null {
 }
 
 /** How the password's hash was made, and what is to be signed with it. */
-export interface PasswordChallenge {
+interface PasswordChallenge {
   iter: number
   salt: string
   nonce: string

@@ -94,7 +94,7 @@ export function validateTrustedGrant(value: unknown, owner: string): TrustedGran
   })
 }
 
-export function validateGrantAudit(value: unknown, owner: string): GrantAuditEvent | undefined {
+function validateGrantAudit(value: unknown, owner: string): GrantAuditEvent | undefined {
   if (!isRecord(value)) return undefined
   const { id, peer, mode, event, at } = value
   if (!isId(id) || !isPeerOf(peer, owner) || !isMode(mode) || !isEvent(event) || !isTime(at)) return undefined

@@ -109,7 +109,7 @@ export function isPairedDevice(owner: string, deviceId: string, peer: string, de
   return Boolean(pair && isGrantedDevice(device) && samePair(device, pair))
 }
 
-export type GrantRequest = Pick<TrustedGrant, 'peer' | 'mode' | 'expiresAt' | 'sourceId' | 'displayId' | 'sourceName'>
+type GrantRequest = Pick<TrustedGrant, 'peer' | 'mode' | 'expiresAt' | 'sourceId' | 'displayId' | 'sourceName'>
 
 /** In place of the contact's earlier grant. */
 export function grantTrustedAccess(owner: string, deviceId: string, request: GrantRequest): boolean {

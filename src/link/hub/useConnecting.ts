@@ -11,7 +11,7 @@ import type { HubLists } from '@/link/hub/useHubLists'
 import { connectByNumber } from '@/link/session/connectByNumber'
 import { connectToContact } from '@/link/session/connectToComputer'
 
-export type HubTab = 'connect' | 'contacts' | 'access'
+type HubTab = 'connect' | 'contacts' | 'access'
 
 interface ConnectingOf {
   owner: string

@@ -13,7 +13,7 @@ import { Tabs } from '@/look/controls/Tabs'
 import '@/link/link.css'
 import './pairing.css'
 
-export interface LinkPairingPanelProps {
+interface LinkPairingPanelProps {
   /** The account's bare JID and this device's number. */
   owner: string
   deviceId: string

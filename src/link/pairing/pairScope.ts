@@ -6,7 +6,7 @@ const MAX_BARE_LENGTH = 384
 const MAX_FULL_LENGTH = 640
 
 /** Scopes and signatures are made of it, so it must be in its one form already. */
-export const isLinkBareJid = (jid: string): boolean =>
+const isLinkBareJid = (jid: string): boolean =>
   jid.length <= MAX_BARE_LENGTH && jid === bareJid(jid) && BARE_JID.test(jid)
 
 export function isLinkAddress(address: string, needsResource = false): boolean {

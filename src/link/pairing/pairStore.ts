@@ -22,7 +22,7 @@ export interface LinkPair {
   seen: [id: string, until: number][]
 }
 
-export interface LinkPairRecord {
+interface LinkPairRecord {
   pair?: LinkPair
   /** Fingerprints of former pairs, while their code could still be accepted. */
   retired?: [fingerprint: string, until: number][]

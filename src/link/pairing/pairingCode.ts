@@ -13,7 +13,7 @@ import { decodeBase64UrlStrict, decodeUtf8Strict } from '@/link/strictBase64Url'
  */
 
 const PREFIX = 'tre-link-1.'
-export const LINK_CODE_TTL_MS = 10 * 60_000
+const LINK_CODE_TTL_MS = 10 * 60_000
 const MAX_LENGTH = 1536
 /** Blanks around what somebody pasted. */
 const PASTED_BLANKS = 16

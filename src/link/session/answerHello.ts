@@ -31,7 +31,7 @@ function isBusyFor(packet: IncomingPacket): boolean {
 const isAskedItself = ({ id }: IncomingPacket): boolean => getLinkSession().phase === 'out' && ownNumber() < id
 
 /** What happens to a request: refused, put before the user, or opened by the computer's password. */
-export function decideLinkHello(request: {
+function decideLinkHello(request: {
   denied: boolean
   /** The owner lets people in by password. */
   open: boolean

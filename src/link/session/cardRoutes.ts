@@ -11,7 +11,7 @@ import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 const CARD_ROUTES_MAX = 80
 const CARD_ROUTE_FRESH_MS = 5 * 60_000
 /** More devices of one contact aren't asked. */
-export const LINK_FIND_MAX_ROUTES = 12
+const LINK_FIND_MAX_ROUTES = 12
 
 interface RouteCard {
   id: string

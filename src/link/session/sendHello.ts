@@ -14,7 +14,7 @@ import { startLinkWaitTimer } from '@/link/session/waitTimer'
 import { watchLinkPair } from '@/link/session/watchPair'
 import { makeLinkSid } from '@/link/session/linkSid'
 
-export interface HelloRequest {
+interface HelloRequest {
   /** The device that is asked, a full JID. */
   address: string
   kind: LinkKind

@@ -19,8 +19,8 @@ export const TAILSCALE_STATE_NOTES = {
   unavailable: 'Состояние Tailscale сейчас не прочитать.',
 }
 export type TunnelService = 'ssh' | 'tailscale'
-export type SshState = keyof typeof SSH_STATE_NOTES
-export type TailscaleState = keyof typeof TAILSCALE_STATE_NOTES
+type SshState = keyof typeof SSH_STATE_NOTES
+type TailscaleState = keyof typeof TAILSCALE_STATE_NOTES
 
 export interface TunnelView {
   ssh: SshState

@@ -18,8 +18,8 @@ export interface StageSizes {
   videoHeight: number
 }
 
-export const LINK_VIEW_MIN_ZOOM = 1
-export const LINK_VIEW_MAX_ZOOM = 4
+const LINK_VIEW_MIN_ZOOM = 1
+const LINK_VIEW_MAX_ZOOM = 4
 /** Below this the picture is back in its place. */
 const SNAP = 1.001
 export const LINK_VIEW_IDENTITY: LinkViewTransform = { zoom: 1, panX: 0, panY: 0 }

@@ -14,7 +14,7 @@ import {
 } from '@/link/view/geometry'
 
 /** Marks where a click landed. */
-export interface TapRing extends Point {
+interface TapRing extends Point {
   id: number
   right: boolean
 }

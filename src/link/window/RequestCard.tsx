@@ -12,7 +12,7 @@ import { AlwaysWithinReach } from '@/look/overlay/AlwaysWithinReach'
 import { isWindowFocused, notificationsEnabled } from '@/xmpp/notify/desktopNotification'
 
 /** Whether it is still this request that waits. */
-export function isLinkRequestCurrent({ sid, peer }: LinkSessionState): boolean {
+function isLinkRequestCurrent({ sid, peer }: LinkSessionState): boolean {
   const session = getLinkSession()
   return isIncomingRequest(session) && session.sid === sid && session.peer === peer
 }

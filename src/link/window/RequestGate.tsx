@@ -14,7 +14,7 @@ import './window.css'
 const loadWindow = async () => (await import('@/link/window/SessionWindow')).LinkSessionWindow
 
 /** What a session shows outside of its own page. */
-export function LinkRequestGate({ onOpenLink }: { onOpenLink: () => void }) {
+function LinkRequestGate({ onOpenLink }: { onOpenLink: () => void }) {
   const link = useLinkSession()
   if (isIncomingRequest(link))
     return <LinkSupportRequest key={`${link.peer} ${link.sid}`} link={link} onOpenLink={onOpenLink} />

@@ -5,7 +5,7 @@ import { AVATAR_CACHE_LIMIT, type AvatarRecord, isAvatarJid, normalizeAvatarReco
 
 /** Keeps photos on the device, so that they are there at once after a restart. Losing one only costs a download. */
 
-export const openAvatarCache = keptDatabase('tremzor-profile-avatars', (database) =>
+const openAvatarCache = keptDatabase('tremzor-profile-avatars', (database) =>
   database.createObjectStore('avatars', { keyPath: 'key' }).createIndex('ownerTime', ['owner', 'updatedAt']),
 )
 

@@ -10,7 +10,7 @@ interface Star {
   phase: number
 }
 
-export interface StarField {
+interface StarField {
   width: number
   height: number
   stars: Star[]

@@ -4,7 +4,7 @@ import { lookCssVariables, type LookVariable } from '@/core/theme/lookVariables'
 import { type FontId, type Look, lookFont, type MotionMode, paletteDefaults, uiFontFamily } from '@/core/theme/palettes'
 import { useSettings } from '@/core/settings/settingsStore'
 
-export interface ThemeColor {
+interface ThemeColor {
   css: string
   rgb: Rgb
 }
@@ -34,9 +34,9 @@ export function parseCssColor(text: string): Rgb {
   return red === undefined || green === undefined || blue === undefined ? [0, 0, 0] : [red, green, blue]
 }
 
-export const themeColor = (css: string): ThemeColor => ({ css, rgb: parseCssColor(css) })
+const themeColor = (css: string): ThemeColor => ({ css, rgb: parseCssColor(css) })
 
-export const motionLevel = (motion: MotionMode): number => ({ full: 1, light: 0.5, off: 0 })[motion] ?? 0
+const motionLevel = (motion: MotionMode): number => ({ full: 1, light: 0.5, off: 0 })[motion] ?? 0
 
 export function buildThemeSnapshot(look: Pick<Look, 'selected' | 'palettes'>, motion: MotionMode): ThemeSnapshot {
   const palette = look.palettes[look.selected] ?? paletteDefaults(look.selected)

@@ -174,13 +174,3 @@ function Sheet({ onClose, onKeyDown, children }: SheetProps) {
     </div>
   )
 }
-
-/** An item's text with its icon, where the label is more than the `icon` field can say. */
-export function MenuLabel({ icon, children }: { icon: IconName; children: ReactNode }) {
-  return (
-    <span className="ui-menu-label">
-      <Icon name={icon} size={16} />
-      {children}
-    </span>
-  )
-}

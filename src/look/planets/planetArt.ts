@@ -46,7 +46,7 @@ function cloud({ planet, random }: Kit, count: number, spread: number, size: num
 }
 
 /** The outline of an irregular rock, as a path. */
-export function rockOutlinePath(random: () => number, cx: number, cy: number, radius: number, vertices = 11): string {
+function rockOutlinePath(random: () => number, cx: number, cy: number, radius: number, vertices = 11): string {
   const corners = Array.from({ length: vertices }, (_, k) => {
     const angle = (2 * Math.PI * k) / vertices
     const reach = radius * (0.72 + 0.32 * random())

@@ -8,8 +8,8 @@ import { MATTER_SHAPES, nextMatterShape, randomMatterShape } from '@/look/splash
 import type { MatterColours } from '@/look/splash/pointCloud'
 import './splash.css'
 
-export const MATTER_SHAPE_SECONDS = 5.4
-export const MATTER_MORPH_SECONDS = 1.15
+const MATTER_SHAPE_SECONDS = 5.4
+const MATTER_MORPH_SECONDS = 1.15
 const TURN_A_SECOND = 0.16
 
 const MATTER_RGB_SILVER = '216, 222, 231'

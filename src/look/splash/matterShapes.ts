@@ -177,7 +177,7 @@ const SHAPES = {
   },
 } satisfies Record<string, (particle: Particle) => Point>
 
-export type MatterShape = keyof typeof SHAPES
+type MatterShape = keyof typeof SHAPES
 export const MATTER_SHAPES = Object.keys(SHAPES) as MatterShape[]
 
 export const randomMatterShape = (): number => floor(Math.random() * MATTER_SHAPES.length)

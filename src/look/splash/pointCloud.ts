@@ -2,7 +2,7 @@ import type { ParticleBuffer } from '@/look/canvas/particles'
 import type { Pen } from '@/look/canvas/shapes'
 
 /** Where a figure lies on its canvas, in CSS pixels. */
-export interface MatterLayout {
+interface MatterLayout {
   cx: number
   cy: number
   /** How large the figure's unit is at distance 1. */
@@ -12,7 +12,7 @@ export interface MatterLayout {
 }
 
 /** What the login form takes on a wide page: a column at the left. */
-export const LOGIN_COLUMN = { least: 96, share: 0.1, width: 360 }
+const LOGIN_COLUMN = { least: 96, share: 0.1, width: 360 }
 
 /** In the middle for the splash, else beside the login form, or above it where the page is narrow. */
 export function matterLayout(width: number, height: number, centered: boolean): MatterLayout {

@@ -5,7 +5,7 @@ import { fillDisc } from '@/look/canvas/shapes'
 import type { StageLook } from '@/look/stage/flights'
 import type { StagePalette } from '@/look/stage/stagePalette'
 
-export interface StagePoint {
+interface StagePoint {
   x: number
   y: number
   z: number
@@ -26,7 +26,7 @@ export function fibonacciSphere(count: number): StagePoint[] {
   })
 }
 
-export interface Planet {
+interface Planet {
   x: number
   y: number
   radius: number

@@ -6,7 +6,7 @@ const SILVER: Record<'dark' | 'light', Rgb> = { dark: [198, 204, 219], light: [1
 const CYAN: Rgb = [111, 217, 255]
 
 /** Nine colours, from the first to the last. */
-export const stageColorSteps = (from: Rgb, to: Rgb): string[] =>
+const stageColorSteps = (from: Rgb, to: Rgb): string[] =>
   Array.from({ length: 9 }, (_, step) => css(mix(from, to, step / 8)))
 
 export interface StagePalette {

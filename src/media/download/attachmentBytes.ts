@@ -14,7 +14,7 @@ export interface FetchedAttachment {
   mime?: string
 }
 
-export interface AttachmentFetch {
+interface AttachmentFetch {
   mime?: string
   onStep?: StepListener
   onProgress?: (progress: DownloadProgress) => void

@@ -141,6 +141,3 @@ export async function downloadAndDecrypt<T>(
     if (holdsSlot) releaseMediaDownloadSlot()
   }
 }
-
-/** The plain bytes of an encrypted attachment. */
-export const downloadDecryptedBytes = (link: string): Promise<Bytes> => downloadAndDecrypt(link, {}, (plain) => plain)

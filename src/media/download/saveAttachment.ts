@@ -18,13 +18,13 @@ import type { StepListener } from '@/media/transport/mediaFetch'
 
 export const DOWNLOAD_TRACE_PREFIX = 'media:download:'
 
-export interface SaveOptions {
+interface SaveOptions {
   fileName?: string
   mime?: string
   onProgress?: (progress: DownloadProgress) => void
 }
 
-export interface SaveResult extends SavedFile {
+interface SaveResult extends SavedFile {
   /** The process trace of this save. */
   traceId: string
 }

@@ -4,7 +4,7 @@ export interface TrailPoint extends GeoPoint {
   ts: number
 }
 
-export interface SpeedSample {
+interface SpeedSample {
   ts: number
   /** Metres per second. */
   ms: number

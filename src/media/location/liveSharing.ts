@@ -38,7 +38,7 @@ const MOVED = 0.0003
 const AT_ONCE = 4
 const GOODBYE_MS = 3000
 
-export interface GeoShareStatus {
+interface GeoShareStatus {
   /** The device knows where it is. */
   fix: boolean
   /** Why it doesn't, for the user. */

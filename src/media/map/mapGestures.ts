@@ -6,7 +6,7 @@ const TAP_PX = 6
 /** Fingers that part this much bring the map one step nearer. */
 const PINCH = 1.5
 
-export interface MapGestures {
+interface MapGestures {
   onPan: (way: Offset) => void
   /** `at`: from the middle of the map, as in `onTap`. */
   onZoom: (steps: number, at: Offset) => void

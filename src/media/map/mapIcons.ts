@@ -1,5 +1,5 @@
 /** What stands on the map for a person. */
-export interface GeoIcon {
+interface GeoIcon {
   /** Travels with positions: never rename one. */
   id: string
   emoji: string

@@ -12,7 +12,7 @@ export interface Rect {
   h: number
 }
 
-export interface LetterboxResult {
+interface LetterboxResult {
   /** The picture without its dark borders, in video pixels; null when there is nothing to cut. */
   rect: Rect | null
   /** The frame is too dark to judge: another one must be looked at. */

@@ -7,7 +7,7 @@ import { ensureAndroidCamPermission, keepMusicPlaying } from '@/media/ports'
 import { cameraErrorText } from '@/media/recorder/cameraErrorText'
 import { type CameraFeatures, cameraFeatures, type Facing, zoomApplier } from '@/media/recorder/cameraFeatures'
 
-export interface NoteCameraState extends CameraFeatures {
+interface NoteCameraState extends CameraFeatures {
   /** "lost": the old camera is closed and the other one did not open. */
   phase: 'opening' | 'ready' | 'switching' | 'lost' | 'failed'
   /** The picture without sound; another object for another camera. */

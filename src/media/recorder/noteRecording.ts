@@ -7,11 +7,11 @@ import { isOverheard, noteRecording, overheardText, tellOfOthers } from '@/core/
 import { pickVideoRecorderMime, RECORDING_BROKE } from '@/media/recorder/recorderFormats'
 
 export const VIDEO_NOTE_MAX_SECONDS = 60
-export const VIDEO_NOTE_VIDEO_BITRATE = 2_500_000
+const VIDEO_NOTE_VIDEO_BITRATE = 2_500_000
 /** From each key picture a player can go on after a jump. A wish that only some browsers know, and the types don't. */
 const WISHES = { videoKeyFrameIntervalDuration: 1000 }
 
-export interface NoteRecordingState {
+interface NoteRecordingState {
   /** "ending": the recorder hands over what it has. */
   phase: 'idle' | 'running' | 'paused' | 'ending'
   seconds: number

@@ -1,4 +1,4 @@
-export interface RecorderFormat {
+interface RecorderFormat {
   /** Empty when the recorder shall choose. */
   mime: string
   ext: string
@@ -23,7 +23,7 @@ const VOICE_FORMATS: readonly RecorderFormat[] = [
 ]
 
 /** The first format that this device records. */
-export function pickRecorderMime(formats: readonly RecorderFormat[]): RecorderFormat {
+function pickRecorderMime(formats: readonly RecorderFormat[]): RecorderFormat {
   const supported = (format: RecorderFormat) => MediaRecorder.isTypeSupported(format.mime)
   return (typeof MediaRecorder === 'function' && formats.find(supported)) || { mime: '', ext: 'bin' }
 }

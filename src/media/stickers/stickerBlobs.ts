@@ -20,7 +20,7 @@ export const putStickerBlob = async (key: string, blob: Blob): Promise<void> => 
 export const readStickerBlob = (key: string): Promise<Blob | undefined> =>
   withDatabase((database) => database.get(BLOBS, key) as Promise<Blob | undefined>)
 
-export const deleteStickerBlob = (key: string): Promise<void> => withDatabase((database) => database.delete(BLOBS, key))
+const deleteStickerBlob = (key: string): Promise<void> => withDatabase((database) => database.delete(BLOBS, key))
 
 /** Never rejects: what stays only takes room. */
 export async function deleteStickerBlobs(keys: readonly string[]): Promise<void> {

@@ -45,11 +45,7 @@ const INVALID_TOKEN =
   'Telegram отвечает «не найдено». Обычно это значит, что токен бота недействителен – его отозвали или перевыпустили. Впишите свой в Параметры → Стикеры. Ответ сервера: '
 
 /** What the first reachable server answers. Throws the last failure. */
-export async function telegramBotCall<T>(
-  token: string,
-  method: string,
-  parameters?: Record<string, string>,
-): Promise<T> {
+async function telegramBotCall<T>(token: string, method: string, parameters?: Record<string, string>): Promise<T> {
   const query = parameters ? `?${new URLSearchParams(parameters).toString()}` : ''
   let failure = ''
   for (const base of telegramApiBases()) {
@@ -78,7 +74,7 @@ export async function telegramBotCall<T>(
   throw new Error(failure || `Telegram недоступен. Прокси Швейцарии и прямой ${hostOf(TELEGRAM_API_BASE)} не ответили.`)
 }
 
-export async function telegramStickerFile(token: string, fileId: string): Promise<{ blob: Blob; path: string }> {
+async function telegramStickerFile(token: string, fileId: string): Promise<{ blob: Blob; path: string }> {
   const { file_path: path } = await telegramBotCall<{ file_path?: string }>(token, 'getFile', { file_id: fileId })
   if (!path) throw new Error('Telegram: нет file_path для стикера')
   let failure = ''
@@ -126,7 +122,7 @@ async function fetchSticker(token: string, sticker: TelegramSticker, name: strin
   return { blob, mime: 'image/webp', name: `${name}.webp` }
 }
 
-export interface TelegramPack {
+interface TelegramPack {
   shortName: string
   title: string
   stickers: StickerFile[]

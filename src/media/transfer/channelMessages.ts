@@ -1,7 +1,7 @@
 import { parseJson, recordOf } from '@/core/json'
 
 /** What travels as text beside the file's bytes. */
-export type TransferControl =
+type TransferControl =
   /** The receiver wrote so many bytes. */
   | { t: 'ack'; bytes: number }
   /** The sender sent all of them, or the receiver saved them. */

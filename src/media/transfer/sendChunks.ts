@@ -19,7 +19,7 @@ const WINDOW_BYTES = 64 * MIB
 const POLL_MS = 100
 
 /** Waits until the channel and the receiver take more, or the channel is closed. */
-export function waitBufferDrain(channel: RTCDataChannel, runtime: TransferRuntime, sent: number): Promise<void> {
+function waitBufferDrain(channel: RTCDataChannel, runtime: TransferRuntime, sent: number): Promise<void> {
   const isOver = () => runtime.life.signal.aborted || channel.readyState !== 'open'
   const unwritten = () => (runtime.acknowledged === undefined ? 0 : sent - runtime.acknowledged)
   if (channel.bufferedAmount <= BUFFER_FULL && unwritten() <= WINDOW_BYTES) return Promise.resolve()

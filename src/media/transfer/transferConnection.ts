@@ -9,7 +9,7 @@ const ROUTE_POLL_MS = 3000
 const MAX_PENDING_ICE = 128
 
 /** How the bytes travel. */
-export async function selectedRoute(pc: RTCPeerConnection): Promise<P2pTransfer['route']> {
+async function selectedRoute(pc: RTCPeerConnection): Promise<P2pTransfer['route']> {
   const reports = new Map<string, Record<string, unknown>>()
   try {
     for (const [id, report] of (await pc.getStats()) as ReadonlyMap<string, Record<string, unknown>>)

@@ -21,7 +21,7 @@ export function formatTransferSpeed(bytesPerSecond: number): string {
 }
 
 /** Empty until it is known. */
-export function transferRouteText(route: P2pTransfer['route']): string {
+function transferRouteText(route: P2pTransfer['route']): string {
   if (route === 'unknown') return ''
   return route === 'direct' ? 'напрямую' : 'через ретранслятор, без записи на сервер'
 }

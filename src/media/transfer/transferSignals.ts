@@ -25,7 +25,7 @@ export const mimeOrDefault = (mime: string | undefined): string =>
 
 export const encodeBase64Utf8 = (text: string): string => toBase64(new TextEncoder().encode(text))
 
-export function decodeBase64Utf8(base64: string): string | undefined {
+function decodeBase64Utf8(base64: string): string | undefined {
   if (base64.length > MAX_BASE64_LENGTH || !/^[a-z\d+/]+=*$/i.test(base64)) return undefined
   try {
     const text = new TextDecoder('utf-8', { fatal: true }).decode(fromBase64(base64))

@@ -1,6 +1,6 @@
 import { observableStore } from '@/core/observableStore'
 
-export type TransferStatus = 'incoming' | 'offering' | 'connecting' | 'transferring' | 'done' | 'cancelled' | 'error'
+type TransferStatus = 'incoming' | 'offering' | 'connecting' | 'transferring' | 'done' | 'cancelled' | 'error'
 
 /** One file on its way directly between two devices, as the screens see it. */
 export interface P2pTransfer {

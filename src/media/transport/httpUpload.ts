@@ -30,7 +30,7 @@ const SILENCE_MS = 180_000
 const BLIND_TRY_MS = 10 * 60_000
 const NO_PLACE = 'Сервер не принял файл. Попробуйте ещё раз.'
 
-export interface UploadedFile {
+interface UploadedFile {
   /** Answers with the same bytes later. */
   getUrl: string
   putUrl: string

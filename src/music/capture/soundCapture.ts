@@ -18,7 +18,7 @@ interface CaptureSession {
 
 let activeCaptureSession: CaptureSession | null = null
 
-export interface CaptureWishes {
+interface CaptureWishes {
   /** Short news for the user. */
   onNotice: (text: string) => void
   /** The cabin. */

@@ -2,9 +2,9 @@ import { makeId } from '@/core/ids'
 import { addClockSample, bestClockSample } from '@/music/clock/clockEstimate'
 import { hearState, isHost, isMusicPlaying, type MusicParty } from '@/music/host/musicParty'
 
-export const CLOCK_PING_FAST_MS = 400
-export const CLOCK_PING_FAST_COUNT = 8
-export const CLOCK_PING_SLOW_MS = 6000
+const CLOCK_PING_FAST_MS = 400
+const CLOCK_PING_FAST_COUNT = 8
+const CLOCK_PING_SLOW_MS = 6000
 const PING_LIFE_MS = 20_000
 const SEALINGS_KEPT = 20
 

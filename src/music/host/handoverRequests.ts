@@ -5,7 +5,7 @@ import { type HandoverRequest, hasHost, isHost, type MusicParty, type OutgoingRe
 
 /* Somebody asks the host for the music; the host gives it or declines. */
 
-export const HANDOVER_REQUEST_TTL_MS = 60_000
+const HANDOVER_REQUEST_TTL_MS = 60_000
 const HANDOVER_DELIVERY_WAIT_MS = 3000
 const HANDOVER_CONFIRM_WAIT_MS = 9000
 const HANDOVER_REQUESTS_MAX = 10

@@ -35,7 +35,7 @@ export const pickMusicHost = (seats: readonly HostSeat[], excluded?: readonly st
   musicHeirs(seats, excluded)[0] ?? null
 
 /** How long a host who isn't in voice counts as present after its last state. */
-export const MUSIC_HOST_PRESENT_MS = 45_000
+const MUSIC_HOST_PRESENT_MS = 45_000
 
 export function isMusicHostPresent(host: string, me: string, voiceNicks: readonly string[], ageMs: number): boolean {
   if (!host) return false

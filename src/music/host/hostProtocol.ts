@@ -12,7 +12,7 @@ import { MAX_REVISION, MUSIC_WISH_LIMIT, nextRevision } from '@/music/wire/music
  * When two believe to host, the higher revision wins; so it ends with one host, whatever got lost on the way.
  */
 
-export const MUSIC_HEARTBEAT_MS = 20_000
+const MUSIC_HEARTBEAT_MS = 20_000
 /** After a state, or a question for it, that didn't get out. */
 const RETELL_MS = 3000
 const REMIND_MS = 1000
@@ -33,7 +33,7 @@ function forgetHost(party: MusicParty): void {
   forgetHandovers(party)
 }
 
-export function forgetHandovers(party: MusicParty): void {
+function forgetHandovers(party: MusicParty): void {
   setFields(party, { handing: undefined, requests: new Map(), request: undefined, feedback: '' })
 }
 
@@ -82,7 +82,7 @@ async function tellNow(party: MusicParty): Promise<void> {
 }
 
 /** For what the next heartbeat repeats anyway. */
-export const tellLater = (party: MusicParty): void => void tellState(party).catch(() => {})
+const tellLater = (party: MusicParty): void => void tellState(party).catch(() => {})
 
 /** The oldest wishes make room when the queue grows too long for one message. */
 function trimmed(state: MusicState): MusicState {

@@ -10,7 +10,7 @@ import { musicLinkEntry } from '@/music/wire/trackAddress'
 /* What members ask of the host, and what the host does about it. */
 
 /** Of two presses in a row the host takes the first. */
-export const MUSIC_COMMAND_GAP_MS = 400
+const MUSIC_COMMAND_GAP_MS = 400
 const COMMANDS_REMEMBERED = 64
 /** "Previous" begins a song again that has played for longer. */
 const RESTART_MS = 4000
@@ -21,7 +21,7 @@ const SONG_TRIES = 40
 const NO_PLACE_TEXT = 'Сначала войдите в каюту'
 const FULL_TEXT = `В очереди уже ${MUSIC_QUEUE_LIMIT} треков`
 
-export const isNewMusicCommand = (
+const isNewMusicCommand = (
   seen: readonly string[],
   lastAt: number,
   now: number,

@@ -43,7 +43,7 @@ export interface MusicWorld {
 }
 
 /** The queue that sounds, and the time that it goes by. The two belong together: they come from one host. */
-export interface HeardMusic {
+interface HeardMusic {
   state: MusicState
   /** The host's clock minus ours. */
   offsetMs: number

@@ -15,7 +15,7 @@ function loadProcessor(context: AudioContext): Promise<void> {
   return load
 }
 
-export interface RecognitionCapture {
+interface RecognitionCapture {
   /** Listens to another stream. False: it can't, or something else came meanwhile. */
   setSource(stream: MediaStream): Promise<boolean>
   disconnect(): void

@@ -3,7 +3,7 @@ import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession } from '@/xmpp/client/captureSession'
 
-export interface CabinContext {
+interface CabinContext {
   stay: CabinStay
   music: CabinMusic
   isCurrent: () => boolean

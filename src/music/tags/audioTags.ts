@@ -5,7 +5,7 @@ import { asciiAt, decodeTagText, readId3v2 } from '@/music/tags/id3v2'
 const TAIL = 128
 
 /** The short tag that older files have at their end; null without one. */
-export function readId3v1(bytes: Uint8Array): AudioTags | null {
+function readId3v1(bytes: Uint8Array): AudioTags | null {
   const tail = bytes.subarray(-TAIL)
   if (tail.length < TAIL || asciiAt(tail, 0, 3) !== 'TAG') return null
   const textAt = (at: number) =>

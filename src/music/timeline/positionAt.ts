@@ -1,13 +1,13 @@
 import type { MusicState, MusicTrack, TimelinePosition } from '@/cabins/musicRoomSnapshot'
 
 /** Silence between two songs, in ms. */
-export const TRACK_GAP_MS = 1500
+const TRACK_GAP_MS = 1500
 const SERVICE_TRACK_MS = 240_000
 
 const NOTHING: TimelinePosition = { index: -1, positionMs: 0, playing: false, startAt: 0 }
 
 /** 0 for an unknown length: such an entry lasts until the host moves on. */
-export function trackDurationMs(queue: readonly MusicTrack[], index: number): number {
+function trackDurationMs(queue: readonly MusicTrack[], index: number): number {
   const track = queue[index]
   if (!track) return 0
   if (track.durationMs > 0) return track.durationMs

@@ -4,7 +4,7 @@ import { musicPositionAt } from '@/music/timeline/positionAt'
 import { isServiceTrack } from '@/music/wire/trackAddress'
 
 /** The next song is fetched when less than this is left. */
-export const NEXT_TRACK_PRELOAD_MS = 25_000
+const NEXT_TRACK_PRELOAD_MS = 25_000
 /** Timers are late rather than early; a little more, and the next song is there when we look. */
 const BOUNDARY_SLACK_MS = 20
 const SHORTEST_WAIT_MS = 50

@@ -27,7 +27,7 @@ function revisionOf(element: Element): number | undefined {
   return Math.abs(rev) <= MAX_REVISION ? rev : undefined
 }
 
-export function parseMusicTrack(element: Element): MusicTrack | undefined {
+function parseMusicTrack(element: Element): MusicTrack | undefined {
   const id = textOf(element, 'id')
   const url = sanitizeTrackUrl(textOf(element, 'url'))
   if (!id || !url) return undefined
@@ -45,14 +45,14 @@ export function parseMusicTrack(element: Element): MusicTrack | undefined {
   }
 }
 
-export function parseMusicWish(element: Element): MusicWish | undefined {
+function parseMusicWish(element: Element): MusicWish | undefined {
   const id = textOf(element, 'id')
   const url = sanitizeTrackUrl(textOf(element, 'url'))
   if (!id || !url) return undefined
   return { id, url, title: shortTextOf(element, 'title'), by: shortTextOf(element, 'by'), ts: numberOf(element, 'ts') }
 }
 
-export function parseMusicCommand(element: Element): MusicMessage | undefined {
+function parseMusicCommand(element: Element): MusicMessage | undefined {
   const [id, by, name] = ['id', 'by', 'op'].map((key) => textOf(element, key)) as [string, string, string]
   const op = MUSIC_COMMAND_OPS.find((known) => known === name)
   if (!id || !by || !op) return undefined

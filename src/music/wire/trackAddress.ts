@@ -24,7 +24,7 @@ const SERVICE_PAGES = [
   ['playlist', new RegExp(String.raw`^(playlists/[\da-f-]{36}|users/[\w.-]{1,64}/playlists/${ID})$`, 'i')],
 ] as const
 
-export interface ServiceLink {
+interface ServiceLink {
   /** Without query and fragment. */
   url: string
   kind: (typeof SERVICE_PAGES)[number][0]

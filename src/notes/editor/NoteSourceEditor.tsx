@@ -17,7 +17,7 @@ export interface LinkRequest {
   target: { id: string } | { title: string }
 }
 
-export interface SourceEditorProps {
+interface SourceEditorProps {
   /** Of the note that is edited. */
   id: string
   body: string

@@ -20,7 +20,7 @@ function safeName(name: string): string {
 }
 
 /** A name ending in ".md" that nobody in `used` has; it joins them. */
-export function noteFileName(name: string, used: Set<string>): string {
+function noteFileName(name: string, used: Set<string>): string {
   const safe = safeName(name)
   let fileName = `${safe}.md`
   for (let count = 2; used.has(fileName.toLowerCase()); count++) fileName = `${safe} (${count}).md`

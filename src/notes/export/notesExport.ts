@@ -42,7 +42,7 @@ export const bundleMarkdown = (notes: readonly Note[]): string =>
   `${notes.map((note) => `# ${titleOf({ title: note.title.trim() })}\n\n${note.body}`.trimEnd()).join('\n\n---\n\n')}\n`
 
 /** One file for each note, in its folders; links lead to the files. */
-export function notesZip(notes: readonly Note[], now: number): Bytes {
+function notesZip(notes: readonly Note[], now: number): Bytes {
   const names = archiveNames(notes)
   const byId = new Map(notes.map((note) => [note.id, note]))
   const index = buildTitleIndex(notes)
@@ -62,7 +62,7 @@ export function notesZip(notes: readonly Note[], now: number): Bytes {
   )
 }
 
-export function exportFile(notes: readonly Note[], format: ExportFormat, now: number) {
+function exportFile(notes: readonly Note[], format: ExportFormat, now: number) {
   const name = `zozazud-${(validTime(now) ?? new Date(0)).toISOString().slice(0, 10)}`
   return format === 'zip'
     ? { name: `${name}.zip`, mime: 'application/zip', data: notesZip(notes, now) }

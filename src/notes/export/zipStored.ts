@@ -1,6 +1,6 @@
 import { type Bytes, concatBytes } from '@/core/bytes'
 
-export interface ZipEntry {
+interface ZipEntry {
   name: string
   data: Uint8Array
   time: Date

@@ -12,7 +12,7 @@ export interface LinkExcerpt {
   text: string
 }
 
-export function linkExcerpt(source: Note | undefined, targetId: string, index: TitleIndex): LinkExcerpt | undefined {
+function linkExcerpt(source: Note | undefined, targetId: string, index: TitleIndex): LinkExcerpt | undefined {
   const link =
     source &&
     factsOf(source).links.find(({ target }) => {

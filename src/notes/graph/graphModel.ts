@@ -29,7 +29,7 @@ export interface GraphModel {
 
 type Neighbors = ReadonlyMap<string, ReadonlySet<string>>
 
-export const compareRu = (a: string, b: string): number => russianOrder.compare(a, b)
+const compareRu = (a: string, b: string): number => russianOrder.compare(a, b)
 const folderAreaId = (path: string) => `folder:${path}`
 const UNLINKED = 'unlinked'
 

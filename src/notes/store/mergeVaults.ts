@@ -6,7 +6,7 @@ export const sameVersion = (a: Version, b: Version): boolean =>
   a.title === b.title && a.body === b.body && a.updated === b.updated && (a.folder || '') === (b.folder || '')
 
 /** 16 digits that stand for one version of a note, the same on every device. */
-export function noteFingerprint({ id, title, body, updated, folder }: Note): string {
+function noteFingerprint({ id, title, body, updated, folder }: Note): string {
   const text = JSON.stringify(folder ? [id, title, body, updated, folder] : [id, title, body, updated])
   let first = 2_166_136_261
   let second = 2_654_435_769

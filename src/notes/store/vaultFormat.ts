@@ -24,7 +24,7 @@ export interface NotesVault {
   trash: readonly TrashedNote[]
 }
 
-export type VaultCheck = { status: 'ok' | 'invalid' | 'unsupported'; vault: NotesVault }
+type VaultCheck = { status: 'ok' | 'invalid' | 'unsupported'; vault: NotesVault }
 
 export const TRASH_DAYS = 30
 export const TRASH_MS = TRASH_DAYS * 24 * 60 * 60 * 1000

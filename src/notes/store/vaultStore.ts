@@ -34,7 +34,7 @@ export const accountOf = (account: string | null | undefined): string =>
 
 export const vaultKey = (account: string): string => `tremzor.zozazud.v1:${accountOf(account)}`
 
-export const isQuotaError = (error: unknown): boolean =>
+const isQuotaError = (error: unknown): boolean =>
   /quota/i.test(`${(error as Error | undefined)?.name} ${(error as Error | undefined)?.message}`)
 
 /** What a stored text stands for. */
@@ -46,7 +46,7 @@ interface KnownVault {
 }
 
 /** What an edit began with. */
-export interface EditBase {
+interface EditBase {
   /** Nothing when it couldn't be read, which differs from any text. */
   text: string | null | undefined
   vault: NotesVault

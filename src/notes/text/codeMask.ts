@@ -1,6 +1,6 @@
 /* Which characters of a note are code: those hold no links, tags or headings. A mask has one flag for each character. */
 
-export type CodeMask = Uint8Array
+type CodeMask = Uint8Array
 
 /** Most notes hold none, and needn't be masked for their tags. */
 export const mayHoldCode = (text: string): boolean => /[`\t]|~~~| {4}/.test(text)

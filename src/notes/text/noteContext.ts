@@ -68,7 +68,7 @@ function backlinksOf(notes: readonly Note[], id: string): Note[] {
   return (index.get(id) ?? []).filter((note) => note.id !== id)
 }
 
-export interface NoteContext {
+interface NoteContext {
   outgoing: readonly { target: string; resolution: Resolution }[]
   backlinks: readonly { id: string; title: string }[]
   outline: readonly OutlineEntry[]

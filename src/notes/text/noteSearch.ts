@@ -4,7 +4,7 @@ import { factsOf, searchFold } from '@/notes/text/noteFacts'
 import { noteSnippet } from '@/notes/text/noteSnippet'
 import { byUnits, TAG_PATTERN } from '@/notes/text/tags'
 
-export interface NoteQuery {
+interface NoteQuery {
   terms: readonly string[]
   tags: readonly string[]
   error?: string
@@ -12,7 +12,7 @@ export interface NoteQuery {
 
 const UNKNOWN_FILTER = /^(?:tag|path|file|folder|title|body|content|regex|line|section):/
 
-export function parseNoteQuery(query: string): NoteQuery {
+function parseNoteQuery(query: string): NoteQuery {
   const refuse = (error: string): NoteQuery => ({ terms: [], tags: [], error })
   const terms = new Set<string>()
   const tags = new Set<string>()
@@ -87,7 +87,7 @@ export function searchNotes(notes: readonly Note[], text: string): { hits: NoteH
   return { hits: found.map(({ note, score }) => new NoteHit(note, query.terms, score)) }
 }
 
-export interface TagCount {
+interface TagCount {
   tag: string
   count: number
 }

@@ -1,4 +1,4 @@
-export const SNIPPET_LENGTH = 148
+const SNIPPET_LENGTH = 148
 /** What stands before the first word that was looked for. */
 const LEAD = 36
 

@@ -12,7 +12,7 @@ type Refusal =
   | 'duplicate-path'
   | 'invalid-revision'
 
-export type NoteChange =
+type NoteChange =
   | {
       ok: true
       notes: readonly Note[]

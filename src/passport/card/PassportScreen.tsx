@@ -9,7 +9,7 @@ import { PassportOverview } from '@/passport/overview/PassportOverview'
 import { AssistantLauncher } from '@/passport/ports'
 import { LogoutButton } from '@/settings/sections/LogoutButton'
 
-export interface PassportScreenProps {
+interface PassportScreenProps {
   displayName: string
   domain: string
   /** Bare; empty for a guest. */

@@ -1,6 +1,6 @@
 import type { ServiceArea } from '@/core/serviceTitles'
 
-export interface GuideEntry {
+interface GuideEntry {
   title: string
   text: string
   /** The exact label of the control that the step is about. */

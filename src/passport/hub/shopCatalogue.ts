@@ -1,6 +1,6 @@
 import { FRAGMENT_URL, SUPPORT_CHAT_URL } from '@/core/deployment'
 
-export interface ShopPrice {
+interface ShopPrice {
   currency: 'USD' | 'RUB'
   /** In cents or kopecks. */
   minor: number

@@ -1,4 +1,4 @@
-export interface SosTopic {
+interface SosTopic {
   title: string
   category: string
   description: string

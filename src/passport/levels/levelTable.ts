@@ -4,7 +4,7 @@ const LEVEL_XP = [
   3780, 4500, 5400,
 ] as const
 
-export interface LevelProgress {
+interface LevelProgress {
   level: number
   /** Where the level began, and where the next one does; null at the top. */
   from: number

@@ -7,7 +7,7 @@ import { safePartnerLink } from '@/passport/partner/partnerLink'
 import type { PartnerSnapshot } from '@/passport/partner/partnerSnapshot'
 
 export type ReportKind = 'summary' | 'daily' | 'campaigns'
-export interface ReportOptions {
+interface ReportOptions {
   query?: string
   sort?: CampaignSort
 }

@@ -37,7 +37,7 @@ export interface PartnerSnapshot {
   updatedAt: string
 }
 
-export interface PartnerRate {
+interface PartnerRate {
   serviceId: PartnerService
   rateBps: number
   lifetime: boolean

@@ -26,7 +26,7 @@ export interface CallDiagnostics {
   lastServiceErrorAt?: number
 }
 
-export interface MessageNotification {
+interface MessageNotification {
   id: number
   title: string
   body: string

@@ -1,7 +1,7 @@
 import { log } from '@/core/log/logger'
 
 /** How often the session came online in this run, and how. */
-export interface SessionBindStats {
+interface SessionBindStats {
   /** The server could resume the current one. */
   enabled: boolean
   connects: number

@@ -3,7 +3,7 @@ import { isMobileShell } from '@/core/platform/detect'
 import type { SettingsSectionId } from '@/core/screens'
 import type { IconName } from '@/look/icons/Icon'
 
-export interface SettingsSection {
+interface SettingsSection {
   id: SettingsSectionId
   label: string
   icon: IconName

@@ -17,9 +17,9 @@ function hold(prompt: InstallPromptEvent | null): void {
   listeners.tell()
 }
 
-export const onInstallStateChange = listeners.subscribe
+const onInstallStateChange = listeners.subscribe
 
-export const canPromptInstall = (): boolean => deferredInstallPrompt !== null
+const canPromptInstall = (): boolean => deferredInstallPrompt !== null
 
 export const useInstallOffer = (): boolean => useSyncExternalStore(onInstallStateChange, canPromptInstall)
 

@@ -16,7 +16,7 @@ import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 
 export const PUSH_GATEWAY_NS = 'urn:tremzor:push:0'
 const ACK_LIMIT_MS = 8000
-export const STALE_KEY = 'tremzorchat-push-stale'
+const STALE_KEY = 'tremzorchat-push-stale'
 const SENT_KEY = 'tremzorchat-push-token-sent'
 
 /** It is for the gateway alone, and for now. */

@@ -135,7 +135,7 @@ export async function registerTokenWithGateway(): Promise<PushResult> {
   }
 }
 
-export interface PushState {
+interface PushState {
   supported: boolean
   token: string
   node: string

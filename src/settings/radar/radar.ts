@@ -38,7 +38,7 @@ const text = (value: unknown) => (typeof value === 'string' ? value : '')
 const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined)
 
 /** Reads a measurement of any of the three. */
-export function toRadarReport(raw: unknown): RadarProbeResult {
+function toRadarReport(raw: unknown): RadarProbeResult {
   const { operator, verdictCode, verdictLabel, targets } = recordOf(raw)
   return {
     operator: text(operator),

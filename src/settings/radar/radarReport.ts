@@ -9,7 +9,7 @@ export const RADAR_VERDICTS = {
   NO_NET: 'нет сети (нет радиосигнала/пакета)',
   STRANGE: 'странно (белый мёртв, заграница жива)',
 }
-export type RadarVerdict = keyof typeof RADAR_VERDICTS
+type RadarVerdict = keyof typeof RADAR_VERDICTS
 
 export interface RadarHit {
   ok: boolean
@@ -102,7 +102,7 @@ export function radarReportText(
   ].join('\n')
 }
 
-export type RadarReason = 'manual' | 'first' | 'changed' | 'heartbeat'
+type RadarReason = 'manual' | 'first' | 'changed' | 'heartbeat'
 
 /** Why a measurement is reported; null when it isn't. */
 export function reportReason(

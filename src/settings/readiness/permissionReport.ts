@@ -29,7 +29,7 @@ export const notificationsPlugin = () => nativePlugin<NotificationsPlugin>('Loca
 const PROBE_TIMEOUT_MS = 2500
 const SETTLE_MS = 200
 
-export const normalizePermissionState = (value: unknown): PermissionWord =>
+const normalizePermissionState = (value: unknown): PermissionWord =>
   STATES.find((state) => state === value) ?? 'unknown'
 
 const within = <T>(probe: () => T | Promise<T>, fallback: T) => answerWithin(PROBE_TIMEOUT_MS, probe, fallback)
@@ -55,7 +55,7 @@ function androidNotificationState(word: PermissionWord, enabled: unknown): Permi
 }
 
 /** Never fails, and takes three seconds at most. */
-export async function readPermissionReport(): Promise<PermissionReport> {
+async function readPermissionReport(): Promise<PermissionReport> {
   const platform = detectPlatform()
   if (platform !== 'android') {
     const [microphone, camera] = await Promise.all([queryPermission('microphone'), queryPermission('camera')])

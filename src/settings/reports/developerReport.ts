@@ -30,7 +30,7 @@ export interface ReportRequest {
   withAppLog?: boolean
 }
 
-export interface ReportResult {
+interface ReportResult {
   ok: boolean
   /** For the user. */
   error?: string

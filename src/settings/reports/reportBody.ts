@@ -2,7 +2,7 @@ import { log } from '@/core/log/logger'
 import { redactLogText } from '@/core/log/redaction'
 
 const REPORT_LOG_LINES = 1500
-export const REPORT_BODY_MAX_BYTES = 400_000
+const REPORT_BODY_MAX_BYTES = 400_000
 /** Room for the note at the end of a text that was cut. */
 const NOTE_BYTES = 200
 const LOG_TITLE = '\n\n===== Общий журнал приложения =====\n'

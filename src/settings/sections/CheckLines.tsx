@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import './checks.css'
 
-export interface CheckLine {
+interface CheckLine {
   level: 'ok' | 'warn' | 'bad' | 'skip'
   mark: string
   text: ReactNode

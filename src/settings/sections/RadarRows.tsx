@@ -19,7 +19,7 @@ const VERDICTS: Partial<Record<string, string>> = {
   STRANGE: '🟣 Странно: белый мёртв, заграница жива.',
 }
 
-export function lastMeasurement(status: RadarStatus | null): string {
+function lastMeasurement(status: RadarStatus | null): string {
   const { lastVerdict = '', lastOperator = '', queued = 0 } = status ?? {}
   const verdict = VERDICTS[lastVerdict]
   const found = verdict ? `${verdict} ${lastOperator || 'сеть'}` : 'Замеров ещё не было'

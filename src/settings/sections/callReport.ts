@@ -10,9 +10,9 @@ const BUCKETS: Partial<Record<number, string>> = {
 }
 
 /** How far Android lets the app run in the background. */
-export const standbyBucketText = (bucket: number | undefined): string => BUCKETS[bucket ?? 0] ?? 'неизвестна'
+const standbyBucketText = (bucket: number | undefined): string => BUCKETS[bucket ?? 0] ?? 'неизвестна'
 
-export function pushPriorityText(delivered: number | undefined, sent: number | undefined): string {
+function pushPriorityText(delivered: number | undefined, sent: number | undefined): string {
   const word = delivered === 1 ? 'срочный' : delivered === 2 ? 'обычный' : 'нет данных'
   return word + (sent === 1 && delivered === 2 ? ' – снижен системой' : '')
 }

@@ -31,7 +31,7 @@ export interface StatusFields {
 
 const REFUSALS = [WRONG_LOGIN.toLowerCase(), 'not-authorized', 'credentials-expired', 'account-disabled']
 
-export function isCredentialError(text: string | null | undefined): boolean {
+function isCredentialError(text: string | null | undefined): boolean {
   const lower = (text ?? '').toLowerCase()
   return REFUSALS.some((refusal) => lower.includes(refusal))
 }

@@ -15,7 +15,7 @@ import { appendJournalEntry, loadJournal, saveJournal, type StatusJournalEntry }
 import { connectionChangeNote, updateChangeNote } from '@/settings/status/statusTexts'
 import { mergeUpdateState, nextReadyVersion } from '@/settings/status/updateView'
 
-export interface StatusState extends StatusFields {
+interface StatusState extends StatusFields {
   connectionExpected: boolean
   /** Seconds until the downloaded update is installed. */
   countdown: number | null

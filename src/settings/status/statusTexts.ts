@@ -4,7 +4,7 @@ import { withoutEnd } from '@/core/withoutEnd'
 import { type ConnectionStatus, humanActionText } from '@/settings/status/connectionStatus'
 import { clampPercent, type UpdateView } from '@/settings/status/updateView'
 
-export const statusTitles: Record<ConnectionStatus['state'], string> = {
+const statusTitles: Record<ConnectionStatus['state'], string> = {
   offline: 'Нет соединения',
   connecting: 'Подключаемся',
   human: 'Нужно ваше действие',
@@ -32,7 +32,7 @@ const NETWORK_TEXTS: Record<Network, string> = {
     'Вход в пространство не выполнен. Связь с сервером чатов пока не проверялась. Локальными сервисами можно пользоваться без этого подключения.',
 }
 
-export function updatePhaseTitle({ phase, percent }: UpdateView): string {
+function updatePhaseTitle({ phase, percent }: UpdateView): string {
   if (phase === 'ready') return 'Обновление готово к установке'
   if (phase === 'downloading') return `Скачиваем обновление · ${Math.floor(clampPercent(percent))}%`
   return 'Есть обновление'

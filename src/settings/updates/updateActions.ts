@@ -11,7 +11,7 @@ const CHECK_LIMIT_MS = 60_000
 
 let downloadInFlight = false
 
-export interface UpdateAnswer {
+interface UpdateAnswer {
   ok: boolean
   error?: string
   state: UpdateState | null

@@ -105,7 +105,7 @@ function waitWorkerInstalled(worker: ServiceWorker): Promise<void> {
   })
 }
 
-export interface WebUpdateCheck {
+interface WebUpdateCheck {
   ok: boolean
   available: boolean
   error?: string

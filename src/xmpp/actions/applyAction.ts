@@ -62,7 +62,7 @@ function acceptActionForUnknownTarget(peer: string, targetId: string, action: Ch
 }
 
 /** Applies an incoming edit; answers whether it changed anything. */
-export function applyAuthenticatedCorrection(
+function applyAuthenticatedCorrection(
   peer: string,
   targetId: string,
   action: ChatMessage,
@@ -85,7 +85,7 @@ export function applyAuthenticatedCorrection(
 }
 
 /** Applies an incoming retraction; answers whether the message is gone now. */
-export function applyAuthenticatedRetraction(peer: string, targetId: string, action: ChatMessage): boolean {
+function applyAuthenticatedRetraction(peer: string, targetId: string, action: ChatMessage): boolean {
   const target = findActionTarget(peer, targetId, action)
   if (!target) return acceptActionForUnknownTarget(peer, targetId, action)
   return takeBack(peer, target, action.id)

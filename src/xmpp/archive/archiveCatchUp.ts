@@ -64,7 +64,7 @@ const FRESH_MS = 30_000
 /** A run saves its sync point this often, or it would never get further over a connection that breaks all the time. */
 const SAVE_MS = 5000
 
-export interface CatchUpResult {
+interface CatchUpResult {
   pages: number
   added: number
 }

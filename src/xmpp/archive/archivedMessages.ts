@@ -74,7 +74,7 @@ export const atEntry = (known: ChatMessage, entry: StanzaId, ts = known.ts): Cha
 export const timedBy = (clock: ArchiveClock, chat: string, item: ArchiveItem): ArchiveItem =>
   item.ts === undefined ? item : { ...item, ts: clock(chat, messageStableId(item.msg), item.ts) }
 
-export type Replacement = () => Promise<Reading>
+type Replacement = () => Promise<Reading>
 
 /** Parses an archive entry. `archive`: whose it is, the account or a room. */
 export async function readEntry(

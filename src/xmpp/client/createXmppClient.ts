@@ -29,7 +29,7 @@ export interface XmppClient extends Client {
   streamManagement: StreamManagement
 }
 
-export interface XmppLogin {
+interface XmppLogin {
   /** The WebSocket URL. */
   service: string
   domain: string

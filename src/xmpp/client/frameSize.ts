@@ -10,7 +10,7 @@ export const ONE_FRAME_BYTES = 65_536
  * Between the two limits a message is sometimes split, and the next try mostly succeeds. Above this one it is always
  * split. A stanza that is repeated on a resumed connection grows by its `delay`, and still fits into 128 KiB.
  */
-export const LARGEST_STANZA_BYTES = 128_000
+const LARGEST_STANZA_BYTES = 128_000
 
 /** The stanza was too large and wasn't written: it would have cost the connection, at every try again. */
 export class StanzaTooLarge extends DeliveryRefused {

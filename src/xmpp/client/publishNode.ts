@@ -6,7 +6,7 @@ import { NS } from '@/core/namespaces'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 
 /** Who may read a node and how much it keeps, by the names of the fields without "pubsub#". */
-export type NodeOptions = Readonly<Record<string, string>>
+type NodeOptions = Readonly<Record<string, string>>
 
 /** Options for data that only the account's own devices read, when they ask. */
 export const forOwnDevices = (most: string): NodeOptions => ({
@@ -41,7 +41,7 @@ export const deleteNode = (client: XmppClient, node: string): Promise<Element> =
   )
 
 /** The node exists with other options, such as those of another program or an older version. */
-export const hasOtherOptions = (error: unknown): boolean =>
+const hasOtherOptions = (error: unknown): boolean =>
   Boolean(
     (error as { element?: Element } | undefined)?.element?.getChild('precondition-not-met', `${NS.PUBSUB}#errors`),
   )
@@ -60,7 +60,7 @@ export interface Publication {
   timeoutMs?: number
 }
 
-export interface PublishManner {
+interface PublishManner {
   /** Decides after which refusals the node is configured; by default, when it has other options. */
   configureAfter?: (refusal: unknown) => boolean
   /** Publishes without the options when the server refuses them. Contacts at least may then read the node. */

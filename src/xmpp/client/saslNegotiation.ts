@@ -3,7 +3,7 @@ import type { StreamFeatures } from '@xmpp/stream-features'
 
 const NS_SASL = 'urn:ietf:params:xml:ns:xmpp-sasl'
 
-export interface SaslCredentials {
+interface SaslCredentials {
   username: string | null
   password: string | null
 }
@@ -27,7 +27,7 @@ export interface SaslMechanism {
 }
 
 /** The order of registration is the order of preference. */
-export interface SaslRegistry {
+interface SaslRegistry {
   use(mechanism: { name: string; create: () => SaslMechanism }): void
 }
 

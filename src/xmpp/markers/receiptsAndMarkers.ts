@@ -47,7 +47,7 @@ export async function sendDeliveryReceipt(jid: string, messageId: string): Promi
 }
 
 /** Tells the sender, or the room, that the user saw the message. */
-export async function sendDisplayedMarker(jid: string, messageId: string, { group = false } = {}): Promise<void> {
+async function sendDisplayedMarker(jid: string, messageId: string, { group = false } = {}): Promise<void> {
   if (!getXmpp() || !messageId) return
   const message = xml(
     'message',

@@ -15,7 +15,7 @@ import {
 import { MAX_ATTEMPTS, type OutboxItem, type OutboxState, retryDelayMs, tryAt } from '@/xmpp/outbox/outboxItems'
 
 /** What else counts when an attempt has failed. */
-export interface Circumstances {
+interface Circumstances {
   online: boolean
   /** Since the attempt began, somebody's devices changed or were confirmed: that may be what the message waits for. */
   hasNews: boolean

@@ -1,7 +1,7 @@
 import { taskQueue } from '@/core/taskQueue'
 import { dueAt, laneOf, type OutboxItem } from '@/xmpp/outbox/outboxItems'
 
-export interface TurnHooks {
+interface TurnHooks {
   /** The account of the current queue. */
   account(): string
   online(): boolean

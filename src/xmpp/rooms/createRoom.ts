@@ -67,7 +67,7 @@ export function configureNewRoom(room: string): void {
   )
 }
 
-export async function setMucSubject(room: string, subject: string): Promise<void> {
+async function setMucSubject(room: string, subject: string): Promise<void> {
   const message = { type: 'groupchat', to: bareJid(room), id: makeId('subj') }
   await getXmpp()?.send(xml('message', message, xml('subject', {}, subject)))
 }

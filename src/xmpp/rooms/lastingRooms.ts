@@ -15,7 +15,7 @@ import { whileConnected } from '@/xmpp/client/whileConnected'
  */
 
 /** What a room says of itself. Rejects when there is none. */
-export async function roomFeatures(jid: string): Promise<ReadonlySet<string | undefined>> {
+async function roomFeatures(jid: string): Promise<ReadonlySet<string | undefined>> {
   const client = getXmpp()
   if (!client) throw new Error('Not connected')
   const query = xml('query', { xmlns: NS.DISCO_INFO })

@@ -18,7 +18,7 @@ export const nickColorNames: Readonly<Record<string, string>> = {
 }
 export const nickColorPalette: readonly string[] = Object.keys(nickColorNames)
 
-export function normalizeNickColor(text: string | null | undefined): string | null {
+function normalizeNickColor(text: string | null | undefined): string | null {
   const digits = /^#?([0-9a-f]{6})$/i.exec((text ?? '').trim())?.[1]
   return digits ? `#${digits.toLowerCase()}` : null
 }

@@ -72,6 +72,3 @@ export function noteMember(room: string, jid: string, affiliation: string = 'mem
   if (isNew && AFFILIATIONS.some((known) => known === affiliation))
     useSession.getState().setMucMembers(room, [...members, { jid, affiliation }])
 }
-
-/** Everyone whom a message to the room is encrypted for. */
-export const getMucOmemoRecipients = (room: string): string[] => useSession.getState().getMucMemberBareJids(room)

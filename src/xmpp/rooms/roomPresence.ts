@@ -172,7 +172,7 @@ function onUnavailable(event: RoomPresence): void {
   }
 }
 
-export function noteMucDenied(room: string, why: DenialReason): void {
+function noteMucDenied(room: string, why: DenialReason): void {
   useSession.getState().setMucJoined(room, false)
   log.warn('xmpp', 'muc join denied', { room, why })
   mucDenied.tell(room, why)

@@ -33,14 +33,14 @@ export function shouldRosterRemove(ownJid: string | null | undefined, jid: strin
   return bare.includes('@') && bare !== bareJid(ownJid) && !isRoom(contact) && !contact?.mucNick && !isCabinRoom(bare)
 }
 
-export const rosterRemoveIq = (jid: string, id: string): Element =>
+const rosterRemoveIq = (jid: string, id: string): Element =>
   xml(
     'iq',
     { type: 'set', id },
     xml('query', { xmlns: NS_ROSTER }, xml('item', { jid: bareJid(jid), subscription: 'remove' })),
   )
 
-export const isRosterGoneError = (failure: unknown): boolean => conditionOf(failure) === 'item-not-found'
+const isRosterGoneError = (failure: unknown): boolean => conditionOf(failure) === 'item-not-found'
 
 export async function removeFromRoster(jid: string): Promise<void> {
   const client = connectedClient()

@@ -13,7 +13,7 @@ import type { Element } from '@/xmpp/client/createXmppClient'
 import { requireOutbox } from '@/xmpp/outbox/textOutbox'
 
 /** Everything that one person reacted with on one message. */
-export interface ParsedReactions {
+interface ParsedReactions {
   toMessageId: string
   /** Bare JID of the sender, or of the room. */
   from: string

@@ -2,7 +2,7 @@ import { perAccountStore } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
 import { logClockTime } from '@/core/log/logger'
 
-export type SendStage = 'encrypting' | 'transmitting' | 'success' | 'error'
+type SendStage = 'encrypting' | 'transmitting' | 'success' | 'error'
 type LineKind = 'info' | 'ok' | 'warn' | 'err'
 
 export interface SendLogLine {

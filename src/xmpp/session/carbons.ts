@@ -5,7 +5,7 @@ import { NS } from '@/core/namespaces'
 import type { Element } from '@/xmpp/client/createXmppClient'
 
 /** A message that another device of the account sent or received, as the server copied it to this one. */
-export interface Carbon {
+interface Carbon {
   message: Element
   direction: 'sent' | 'received'
 }

@@ -55,7 +55,7 @@ async function computeVer(): Promise<string> {
 let ver: Promise<string> | undefined
 
 /** A hash of the whole list, sent with presences, so that a server asks for the list only once. */
-export const entityCapsVer = (): Promise<string> => (ver ??= computeVer())
+const entityCapsVer = (): Promise<string> => (ver ??= computeVer())
 
 export async function presenceWithCaps(): Promise<Element> {
   const known = await entityCapsVer().catch(() => undefined)

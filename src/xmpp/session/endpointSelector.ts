@@ -11,7 +11,7 @@ export interface EndpointAttempt {
   managed: boolean
 }
 
-export const isServiceDomain = (domain: string): boolean => normalizeHost(domain) === DEFAULT_XMPP_DOMAIN
+const isServiceDomain = (domain: string): boolean => normalizeHost(domain) === DEFAULT_XMPP_DOMAIN
 
 /** The managed endpoint that a URL names exactly; null for every other address. */
 export function normalizeManagedEndpoint(url: string): string | null {

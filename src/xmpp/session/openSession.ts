@@ -85,7 +85,7 @@ export interface Login {
 }
 
 /** How the next session is started after this one ended. */
-export interface Reconnect {
+interface Reconnect {
   schedule(): void
   kick(reason: string): void
 }

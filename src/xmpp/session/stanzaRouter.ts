@@ -148,7 +148,7 @@ function noteRoomReaction(message: Element): number | undefined {
 }
 
 /** Decrypts a control message and offers its content to the features. */
-export async function handleControlMessage(session: LiveSession, message: Element): Promise<void> {
+async function handleControlMessage(session: LiveSession, message: Element): Promise<void> {
   if (!isCurrentSession(session)) return
   try {
     const opened = await control.open(message, isReaction(message) ? noteRoomReaction(message) : undefined)
