@@ -4,7 +4,7 @@ import { dropQueuedChat, dropQueuedText, forgetMessageRecoveryAuthorization } fr
 import { serverNow } from '@/core/serverTime'
 import { type ChatMessage, SAID_FIELDS } from '@/core/session/chatMessage'
 import { changeContact, findContact, patchContact } from '@/core/session/contactList'
-import { openConversation } from '@/core/session/conversation'
+import { openConversation, storeTexts } from '@/core/session/conversation'
 import { chatOfDeletions, deletedHere, rememberCleared, rememberDeleted } from '@/core/session/deletedHere'
 import { findSameIdentity, messageIds, replaceMessage } from '@/core/session/messageIndex'
 import { isUnsent } from '@/core/session/messageMerge'
@@ -13,7 +13,7 @@ import { forgetReaders } from '@/core/session/readers'
 import { DELETED, withoutQuotes } from '@/core/session/withoutQuotes'
 import type { GetSession, MessageOperations, SetSession } from '@/core/session/sessionState'
 import { takeTexts } from '@/core/session/takeTexts'
-import { keepMark, readAndEmpty, storeTexts } from '@/core/session/unread'
+import { keepMark, readAndEmpty } from '@/core/session/unread'
 
 /** What stays of a message that its author took back. Nothing may repair it, or its text would return. */
 const retracted = (message: ChatMessage): ChatMessage => ({

@@ -2,13 +2,13 @@ import { perAccount } from '@/core/account/perAccount'
 import type { ChatPrefEntry } from '@/core/chatprefs/chatPrefEntry'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { isOurTextId } from '@/core/ids'
-import { bareJid, conversationKey, peerOfKey } from '@/core/jid'
+import { bareJid, conversationKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Contact } from '@/core/session/contact'
-import { changeContact, findContact, patchContact, placeContact } from '@/core/session/contactList'
+import { changeContact, patchContact } from '@/core/session/contactList'
 import { isClearedSince, type MovedMark, nextMark } from '@/core/session/deletedHere'
 import { compareMessages, PLACE_STEP, placeOf } from '@/core/session/messageOrder'
 import { messagePreviewText } from '@/core/session/messagePreview'
@@ -165,20 +165,8 @@ function follow(set: SetSession, get: GetSession, peer: string): void {
   if (next !== contacts) set({ contacts: next })
 }
 
-/** Stores chats whose texts changed. What the list tells of them goes with them, so that no screen sees half of it. */
-export function storeTexts(set: SetSession, get: GetSession, changed: Readonly<Record<string, ChatMessage[]>>): void {
-  const { jid, messages, contacts } = get()
-  let next = contacts
-  for (const [key, list] of Object.entries(changed)) {
-    const peer = peerOfKey(jid ?? '', key)
-    if (!messages[key]?.length) kept().byPeer.delete(peer)
-    if (list.length === 0) prefs().setReadState(peer, { unread: 0 })
-    const contact = findContact(next, peer)
-    const told = contact && withTexts(bareJid(jid), contact, list)
-    if (told && told !== contact) next = placeContact(next, told)
-  }
-  set({ messages: { ...messages, ...changed }, ...(next !== contacts && { contacts: next }) })
-}
+/** The first texts of a chat come into this page. */
+export const beginNumber = (peer: string): unknown => kept().byPeer.delete(peer)
 
 /** The user has seen all that is known of the chat. What is still to come, he hasn't. */
 export function readAll(set: SetSession, get: GetSession, peer: string): void {
