@@ -123,3 +123,27 @@ test('on a phone a list stays one text, and what is written in a tunnel waits wi
   tunnel.leave()
   await expect(there.getByRole('log').getByText('Еду в метро')).toBeVisible({ timeout: 60_000 })
 })
+
+test('a call that comes up as one writes takes no letters, and answers to a press or to Tab', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signInWithKeys(here, anna), signInWithKeys(there, boris)])
+  await here.getByRole('button', { name: boris.name }).click()
+  await there.getByRole('button', { name: anna.name }).click()
+  const rings = here.getByRole('dialog', { name: /Входящий/ })
+  await field(here).click()
+  await there.getByRole('button', { name: 'Позвонить' }).click()
+  const words: string[] = []
+  for (let count = 0; count < 400 && !(await rings.isVisible()); count++) {
+    await here.keyboard.type('да ', { delay: 40 })
+    words.push('да ')
+  }
+  await expect(rings).toBeVisible()
+  await here.keyboard.type('и хлеб')
+  await expect(field(here)).toHaveValue(`${words.join('')}и хлеб`)
+  await here.keyboard.press('Tab')
+  await expect(rings.locator(':focus')).toHaveCount(1)
+  await rings.getByRole('button', { name: 'Отклонить' }).click()
+  await expect(rings).toBeHidden()
+  await expect(field(here)).toBeFocused()
+})

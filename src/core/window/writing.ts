@@ -1,4 +1,5 @@
 import { isEditingField } from '@/core/mobile/keyboard'
+import { isMobileShell } from '@/core/platform/detect'
 import { isDialogOpen } from '@/core/window/shortcuts'
 
 /*
@@ -53,6 +54,28 @@ export function askInPause(ask: () => void): () => void {
   return () => clearTimeout(timer)
 }
 
+/** Any other key may have asked for what comes up next. */
+const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  (key.length === 1 || key === 'Backspace') && !ctrlKey && !metaKey && !altKey
+let lastLetterAt = -Infinity
+
+/** Whether he is in the middle of a word. A phone's keyboard has to make room all the same. */
+export const isWriting = (): boolean =>
+  isEditingField() && !isMobileShell() && performance.now() - lastLetterAt < PAUSE_MS
+
+/** Tells once he turns to what came up as he wrote: by a press, by Tab, or in a pause. The answer ends it. */
+export function whenNoticed(thing: HTMLElement, tell: () => void): () => void {
+  const onKey = ({ key }: KeyboardEvent) => key === 'Tab' && tell()
+  thing.addEventListener('pointerdown', tell, { capture: true })
+  window.addEventListener('keydown', onKey, { capture: true })
+  const forget = askInPause(tell)
+  return () => {
+    forget()
+    thing.removeEventListener('pointerdown', tell, { capture: true })
+    window.removeEventListener('keydown', onKey, { capture: true })
+  }
+}
+
 const isFocusFree = () => !isEditingField() && !document.activeElement?.closest(TAKES_LETTERS)
 
 function onMouseDown(event: MouseEvent): void {
@@ -81,6 +104,8 @@ function onKeyDown(event: KeyboardEvent): void {
 if (typeof window !== 'undefined') {
   const noteTouch = () => void (lastTouched = performance.now())
   for (const touch of ['keydown', 'input', 'pointerdown']) window.addEventListener(touch, noteTouch, { capture: true })
+  const noteLetter = (event: KeyboardEvent) => void (lastLetterAt = isLetter(event) ? performance.now() : -Infinity)
+  window.addEventListener('keydown', noteLetter, { capture: true })
   const notePress = ({ pointerType }: PointerEvent) => {
     const byMouse = pointerType === 'mouse'
     press = { byMouse, field: byMouse ? fields.find((field) => field === document.activeElement) : undefined }

@@ -9,6 +9,7 @@ import {
 } from 'react'
 import { createPortal } from 'react-dom'
 import { isAskedFor } from '@/core/window/meantPresses'
+import { isWriting, whenNoticed } from '@/core/window/writing'
 import { currentFocus, rememberFocus, returnFocus } from './focusOrigin'
 import { layAboveFullScreen } from './fullScreen'
 import { type DismissedBy, pushOverlay } from './overlayStack'
@@ -40,6 +41,8 @@ export function Overlay({ onDismiss, keeps, modal = false, leaving = false, firs
   const ref = useRef<HTMLDivElement>(null)
   const [origin] = useState(currentFocus) // while rendering: an `autoFocus` inside moves it before any effect
   const [asked] = useState(isAskedFor)
+  /** Whoever writes as it comes up by itself, as a call does, goes on writing until he turns to it. */
+  const [noticed, setNoticed] = useState(() => asked || !isWriting())
   const dismiss = useEffectEvent(onDismiss)
   const kept = useEffectEvent((pressed: Node) => keeps?.(pressed) ?? false)
   const placeFocus = useEffectEvent((element: HTMLElement) => {
@@ -48,17 +51,23 @@ export function Overlay({ onDismiss, keeps, modal = false, leaving = false, firs
   })
 
   useLayoutEffect(() => (ref.current ? layAboveFullScreen(ref.current) : undefined), [])
+  useEffect(() => (noticed ? undefined : whenNoticed(ref.current!, () => setNoticed(true))), [noticed])
   useEffect(() => {
     const element = ref.current
     if (!element || leaving) return undefined
     rememberFocus(element, origin)
-    const remove = pushOverlay({ element, modal, keeps: (pressed) => kept(pressed), dismiss: (by) => dismiss(by) })
-    const moved = placeFocus(element)
+    const remove = pushOverlay({
+      element,
+      modal: modal && noticed,
+      keeps: (pressed) => !noticed || kept(pressed),
+      dismiss: (by) => dismiss(by),
+    })
+    const moved = noticed && placeFocus(element)
     return () => {
       remove()
       if (moved) returnFocus(origin)
     }
-  }, [modal, leaving, origin])
+  }, [modal, leaving, origin, noticed])
 
   return createPortal(
     <div
