@@ -1,5 +1,5 @@
 import { devices, type Page } from '@playwright/test'
-import { middleOf, pinch, swipe, tap, touch } from './support/fingers'
+import { hold, middleOf, pinch, swipe, tap, touch } from './support/fingers'
 import { expect, test } from './support/journey'
 import { giveKeyboard } from './support/keyboard'
 import { message } from './support/messages'
@@ -31,6 +31,7 @@ test('a thumb that scrolls, slips or is taken away changes and sends nothing', a
   const hint = page.locator('.recording-hint')
   const speak = async () => {
     const place = await middleOf(microphone)
+    await page.waitForTimeout(500) // else it would be the second half of the press before
     await touch(page, 'touchStart', place)
     await expect(page.locator('.recording time')).toHaveText('0:02')
     return place
@@ -112,4 +113,25 @@ test('a phone keeps the chats, the place in a voice message and the caret in rea
 
   await pinch(page, message(page, 'Строка 19'), 60, 200)
   await expect.poll(() => page.evaluate(() => visualViewport!.scale)).toBeGreaterThan(1)
+})
+
+test('a microphone that opens after the finger has gone records nothing', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens(phone)
+  await page.addInitScript(() => {
+    const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
+    navigator.mediaDevices.getUserMedia = async (wishes) => {
+      await new Promise((done) => setTimeout(done, 1000)) // he is asked, or the headset wakes up
+      const stream = await open(wishes)
+      document.title = 'microphone open'
+      return stream
+    }
+  })
+  await page.reload()
+  await signInWithKeys(page, anna)
+  await tap(page, page.getByRole('button', { name: 'Избранное' }))
+  await hold(page, page.getByRole('button', { name: 'Голосовое', exact: true }), 500)
+  await expect(page).toHaveTitle('microphone open')
+  await page.getByLabel('Сообщение').fill('Пишу дальше')
+  await expect(page.locator('.recording')).toBeHidden()
 })

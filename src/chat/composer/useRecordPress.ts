@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { cancelVoice, lockVoice, runningVoice, stopAndSendVoice } from '@/chat/composer/voiceMessage'
 import { hapticLight, hapticMedium } from '@/core/mobile/haptics'
 import { useDrag, type Way } from '@/core/mobile/useDrag'
+import { isSecondHalf } from '@/core/window/meantPresses'
 
 const LONG_PRESS_MS = 300
 /** Up locks, left cancels: at once from here on, */
@@ -29,13 +30,16 @@ export function useRecordPress(onHold: () => void) {
   function leave(): boolean {
     clearTimeout(timer.current)
     setDrift(NO_DRIFT)
+    if (held.current && !runningVoice()) cancelVoice() // the microphone, which just opens, would listen to the room
     return held.current && runningVoice()?.locked === false
   }
 
   const handlers = useDrag({
-    begin({ currentTarget, pointerId }) {
-      leave()
+    begin(event) {
       held.current = false
+      leave()
+      if (isSecondHalf(event)) return undefined // however long it is: «Отправить» stood here
+      const { currentTarget, pointerId } = event
       currentTarget.setPointerCapture(pointerId)
       timer.current = setTimeout(() => {
         held.current = true

@@ -127,9 +127,8 @@ function discardVoice(): void {
 }
 
 export function cancelVoice(): void {
-  if (!runningVoice()) return
+  if (runningVoice()) hapticHeavy()
   discardVoice()
-  hapticHeavy()
 }
 
 accountReset.join(discardVoice)

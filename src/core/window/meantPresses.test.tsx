@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { takeDoublePressesAsOne } from '@/core/window/meantPresses'
+import { isSecondHalf, takeDoublePressesAsOne } from '@/core/window/meantPresses'
 
 const page = document.createElement('main')
 takeDoublePressesAsOne(page as unknown as Window)
@@ -64,4 +64,16 @@ it('takes a hand that presses on and on for one press, and each key for itself',
   expect(clicked).toHaveBeenCalledTimes(1)
   document.getElementById('send')!.click()
   expect(clicked).toHaveBeenCalledTimes(2)
+})
+
+it('tells whoever follows the pointer, so that a long second press doesn’t record either', () => {
+  const held: boolean[] = []
+  for (const id of ['send', 'microphone'])
+    document
+      .getElementById(id)!
+      .addEventListener('pointerdown', (event) => held.push(isSecondHalf({ nativeEvent: event })))
+  press('send')
+  press('microphone')
+  press('microphone', { after: 600 })
+  expect(held).toEqual([false, true, false])
 })

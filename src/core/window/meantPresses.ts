@@ -42,6 +42,11 @@ function isMeant(first: Press, target: Element): boolean {
   return !isOnControl(first.target) && isStillThere()
 }
 
+const secondHalves = new WeakSet<Event>()
+
+/** For whoever follows the pointer itself: whether what it begins here belongs to the press before. */
+export const isSecondHalf = ({ nativeEvent }: { nativeEvent: Event }): boolean => secondHalves.has(nativeEvent)
+
 /**
  * The second half of a double press belongs to what the first one met. Else it would undo what that one did, or press
  * whatever came there since. Time and place decide, since Android may call each tap the first one.
@@ -50,33 +55,34 @@ function isMeant(first: Press, target: Element): boolean {
  */
 export function takeDoublePressesAsOne(page: Window = window): void {
   let last: Press | undefined
-  let isSecondHalf = false
+  let isSecond = false
 
   const onPointerDown = (event: PointerEvent) => {
     const { target, timeStamp, clientX, clientY, pointerType, isPrimary, button } = event
     if (!isPrimary) return
     const near = pointerType === 'mouse' ? NEAR_PX.mouse : NEAR_PX.finger
-    isSecondHalf =
+    isSecond =
       last !== undefined &&
       button === 0 &&
       timeStamp - last.at < SOON_MS &&
       Math.hypot(clientX - last.x, clientY - last.y) < near &&
       isElement(target) &&
       !isMeant(last, target)
+    if (isSecond) secondHalves.add(event)
   }
   const onPointer = ({ type }: PointerEvent) => {
     pressing = type === 'pointerdown'
     pressedAt = performance.now()
   }
   const drop = (event: Event) => {
-    if (!isSecondHalf) return
+    if (!isSecond) return
     event.stopImmediatePropagation()
     if (event.type !== 'touchstart') event.preventDefault() // nor does it take the focus; a list still scrolls
   }
   const onClick = (event: MouseEvent) => {
     const { target, timeStamp: at, clientX: x, clientY: y, detail } = event
     if (detail === 0 || !isElement(target)) return // a key, a screen reader or the program itself
-    if (isSecondHalf && last) last.at = at // a third one belongs to them
+    if (isSecond && last) last.at = at // a third one belongs to them
     else last = { at, x, y, target }
     drop(event)
   }

@@ -1,5 +1,6 @@
 import { type ComponentProps, type CSSProperties, useEffect, useEffectEvent, useRef } from 'react'
 import { stopsScrolling, useDrag, type Way } from '@/core/mobile/useDrag'
+import { isSecondHalf } from '@/core/window/meantPresses'
 
 type InputProps = Omit<ComponentProps<'input'>, 'ref' | 'type' | 'value' | 'onChange' | 'aria-label' | 'min' | 'max'>
 interface SliderProps extends InputProps {
@@ -21,7 +22,7 @@ interface Press {
   before: number
   /** A finger may only scroll past, until it moves along the slider or lets go. */
   meant: boolean
-  /** It only stopped what was still scrolling. */
+  /** It only stopped what was still scrolling, or belongs to the press that brought the slider here. */
   idle: boolean
   chosen?: number
 }
@@ -35,8 +36,12 @@ export function Slider({ label, min, max, value, onChange, onSettle, className =
   const input = useRef<HTMLInputElement>(null)
   const byKey = useRef<number>(undefined)
   const drag = useDrag<Press>({
-    begin: ({ pointerType }) =>
-      (press.current = { before: value, meant: pointerType !== 'touch', idle: stopsScrolling() }),
+    begin: (event) =>
+      (press.current = {
+        before: value,
+        meant: event.pointerType !== 'touch',
+        idle: stopsScrolling() || isSecondHalf(event),
+      }),
     move(way, held) {
       if (slips(way) && Math.abs(way.x) > Math.abs(way.y)) held.meant = true
     },
