@@ -47,6 +47,9 @@ test('whoever read a text has read those before it, but for those that he couldn
   write('6')
   addMessageReader(room, '6', 'Борис')
   addMessageReader(room, '6', 'Вера')
+  write('7')
+  write('8')
+  addMessageReader(room, '8', 'Борис', true) // on a new phone, which can't open the one before
   const readBy = messagesWith(room).map((message) => message.readBy?.join())
-  expect(readBy).toEqual([undefined, 'Борис', 'Борис', 'Борис', undefined, 'Борис,Вера'])
+  expect(readBy).toEqual([undefined, 'Борис', 'Борис', 'Борис', undefined, 'Борис,Вера', undefined, 'Борис'])
 })

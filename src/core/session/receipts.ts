@@ -60,12 +60,12 @@ export function receiptOperations(set: SetSession, get: GetSession): ReceiptOper
       }
     },
 
-    addMessageReader(room, id, nick) {
+    addMessageReader(room, id, nick, alone = false) {
       const chat = openConversation(set, get, room)
       if (!chat || !nick) return
       const message = findMeant(chat.list, room, id)
       if (!message) return rememberReader(room, [id], nick)
-      const seen = seenWith(chat.list, message, nick)
+      const seen = alone ? [message] : seenWith(chat.list, message, nick)
       for (const each of seen) rememberReader(room, messageIds(each), nick)
       const news = seen.filter(({ readBy }) => !readBy?.includes(nick))
       chat.store(

@@ -116,7 +116,8 @@ export interface MessageOperations {
 export interface ReceiptOperations {
   /** Raises the delivery state; with a sender (the room for groups) only of messages in that chat. */
   updateReceipt: (id: string, receipt: Receipt, from?: string) => void
-  addMessageReader: (room: string, id: string, nick: string) => void
+  /** `alone`: what came before it may be closed on his device. */
+  addMessageReader: (room: string, id: string, nick: string, alone?: boolean) => void
   /** What people react with on messages of a chat. Of each person the last word counts. */
   takeReactions: (peer: string, words: readonly (ReactionWord & { message: ChatMessage })[]) => void
   /** The user has seen all that is known of the chat. */

@@ -10,7 +10,7 @@ import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import type { Receipt } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
-import { findStoredMessage } from '@/core/session/storedMessages'
+import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { applyMdsDisplayed } from '@/xmpp/markers/displayedSync'
@@ -46,13 +46,23 @@ export async function sendDeliveryReceipt(jid: string, messageId: string): Promi
   await send(message, 'receipt sent', 'receipt send failed')
 }
 
+/** Whether a text is closed here that the others would take for read, since they go back to his last own one. */
+function hasClosedBefore(room: string): boolean {
+  const list = messagesWith(room)
+  return list.slice(list.findLastIndex(({ mine }) => mine) + 1).some(({ omemoError }) => omemoError)
+}
+
 /** Tells the sender, or the room, that the user saw the message. */
 async function sendDisplayedMarker(jid: string, messageId: string, { group = false } = {}): Promise<void> {
   if (!getXmpp() || !messageId) return
   const message = xml(
     'message',
     { type: group ? 'groupchat' : 'chat', to: bareJid(jid), id: makeId('mark') },
-    xml('displayed', { xmlns: NS.CHAT_MARKERS, id: messageId }),
+    xml('displayed', {
+      xmlns: NS.CHAT_MARKERS,
+      id: messageId,
+      alone: group && hasClosedBefore(jid) ? 'true' : undefined,
+    }),
     !group && xml('received', { xmlns: NS.RECEIPTS, id: messageId }),
     xml('store', { xmlns: NS.HINTS }),
   )
@@ -109,7 +119,7 @@ function onDisplayed(message: Element, id: string, { carbonSent, meBare, archive
   if (!own) session.updateReceipt(id, 'displayed', sender)
   if (type === 'groupchat') {
     const nick = jidResource(from)
-    session.addMessageReader(sender, id, nick)
+    session.addMessageReader(sender, id, nick, message.getChild('displayed', NS.CHAT_MARKERS)?.attrs.alone === 'true')
     log.debug('msg', 'muc read marker', { room: sender })
     const room = session.contacts.find((contact) => contact.jid === sender)
     const toldAgain = archived || getDelayStamp(message, sender) !== undefined
