@@ -197,7 +197,7 @@ test('a cabin for oneself has its name on the other devices too, also where one 
   await here.getByRole('button', { name: /^Чаты/ }).click()
   await here.getByRole('button', { name: boris.name }).click()
   await here.getByRole('button', { name: 'Настройки шифрования' }).click()
-  await here.getByRole('button', { name: 'Проверить', exact: true }).click()
+  await here.getByRole('listitem').getByRole('button', { name: 'Проверить', exact: true }).click()
   await here.getByRole('button', { name: 'Отпечатки совпадают' }).click()
   await here.getByRole('dialog', { name: 'Параметры' }).getByRole('button', { name: 'Закрыть' }).click()
 

@@ -22,8 +22,11 @@ export function rememberLastClick(): void {
 /** How long somebody looks before he presses at the same place again. */
 function timeToLook(element: Element, [pause, near]: [number, number]): number {
   const last = window.lastClick
-  const { x, y, width, height } = element.getBoundingClientRect()
-  const isNear = last && Math.hypot(x + width / 2 - last.x, y + height / 2 - last.y) < near
+  const { left, top, width, height } = element.getBoundingClientRect()
+  const [x, y] = [left + width / 2, top + height / 2]
+  // What is out of reach is scrolled first, perhaps to that very place.
+  const isInReach = element.contains(document.elementFromPoint(x, y))
+  const isNear = last && (!isInReach || Math.hypot(x - last.x, y - last.y) < near)
   return isNear ? pause - (performance.now() - last.at) : 0
 }
 
