@@ -56,6 +56,8 @@ export function closeChatNotifications(): void {
 export interface IncomingMessage extends Pick<Partial<ChatMessage>, 'id' | 'mediaKind' | 'fileName'> {
   /** The chat: a person or a room. */
   peerJid: string
+  /** Who writes in a group: its notice may hold the texts of several people. */
+  author?: string
   body: string
   /** The message couldn't be decrypted, and the body only says so. */
   omemoError?: boolean
@@ -98,7 +100,8 @@ function burstPause(peer: string): number | undefined {
 function wordsOf(peer: string, message: IncomingMessage): { title: string; body: string } {
   const contact = contactOf(peer) ?? { jid: peer, name: localPart(peer) }
   const title = useChatPrefs.getState().displayName(contact, useSession.getState().jid) || peer
-  return { title, body: message.secret ? 'Защищённое сообщение' : notificationText(message) }
+  if (message.secret) return { title, body: 'Защищённое сообщение' }
+  return { title, body: (message.author ? `${message.author}: ` : '') + notificationText(message) }
 }
 
 /** Many write "Привет" first, and then what it is about: the notice says both. */

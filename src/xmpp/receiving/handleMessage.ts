@@ -12,6 +12,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
 import { messageIds } from '@/core/session/messageIndex'
+import { namedAuthor } from '@/core/session/roomAuthor'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
@@ -97,6 +98,7 @@ async function answerAndNotify(
     ...content,
     id: message.id,
     peerJid: peer,
+    author: message.mucNick && namedAuthor(message),
     mine,
     fromArchive: roomHistory,
     inserted,
