@@ -74,7 +74,8 @@ test('one sees who speaks in a cabin, and who may not', async ({ people }) => {
   await anna.page.getByRole('button', { name: 'Закрыть меню каюты' }).click()
   const radio = control(anna, 'Рация')
   await expect(radio).toHaveAttribute('aria-pressed', 'false')
-  await control(anna, 'Звук каюты').dblclick() // what was pressed last is not pressed by the space bar again
+  for (const _press of ['off', 'on']) await control(anna, 'Звук каюты').click()
+  // What was pressed last is not pressed by the space bar again.
   await anna.page.keyboard.down('Space')
   await expect(radio).toHaveAttribute('aria-pressed', 'true')
   await expect.poll(() => heardBy(boris)).toContain(anna.nick)

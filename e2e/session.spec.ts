@@ -38,6 +38,7 @@ test('a page without a history of its own shows the same chat list after every r
     lastTs: expect.any(Number),
     archiveOnly: true,
     device: expect.any(Number),
+    waiting: [],
   })
 })
 
@@ -82,12 +83,14 @@ test('a burst of texts alerts once and counts each; what nobody sealed changes n
   say(friend, anna, 'отклик', '<reactions xmlns="urn:xmpp:reactions:0" id="три"><reaction>🍕</reaction></reactions>')
   say(friend, anna, 'четыре')
   await expect(page).toHaveTitle('(4) Tremzor')
+  const notices = () => shell.calls.filter(({ member }) => member === 'notifyShow')
+  await expect.poll(notices).toHaveLength(1) // whoever reads the text sooner gets none
   await page.getByRole('button', { name: boris.name }).click()
   const chat = page.getByRole('region', { name: boris.name })
   await expect(chat).toContainText('Начало переписки') // the archive has told it all again
   await expect(chat).toContainText(/раз.*два.*три.*четыре/s)
   await expect(chat).not.toContainText(/правка|отзыв|отклик|🍕/)
-  await expect.poll(() => shell.calls.filter(({ member }) => member === 'notifyShow')).toHaveLength(1)
+  expect(notices()).toHaveLength(1)
 })
 
 test('when the first host says nothing, the second one lets the user in', async ({ people }) => {

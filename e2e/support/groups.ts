@@ -24,7 +24,8 @@ export async function allowWhoeverComes(page: Page): Promise<void> {
   await page.addLocatorHandler(
     all.or(newcomers).first(),
     async () => {
-      if (!(await all.isVisible())) await newcomers.click()
+      // In a pause the question comes by itself, and lies over the button.
+      if (!(await all.isVisible())) await newcomers.click({ timeout: 3000 }).catch(() => {})
       await all.click()
     },
     { noWaitAfter: true },

@@ -30,6 +30,20 @@ function timeToLook(element: Element, [pause, near]: [number, number]): number {
   return isNear ? pause - (performance.now() - last.at) : 0
 }
 
+/** In the list of chats the program takes a press for the one that has just stood there. */
+const LIST_STANDS_MS = 360
+
+/** Resolves once a row of that list has stood still for as long as people take to press it. */
+async function untilRowStands(element: Element, ms: number): Promise<void> {
+  if (!element.matches('.chat-row')) return
+  for (let before = Number.NaN; ;) {
+    const { top } = element.getBoundingClientRect()
+    if (top === before || !element.isConnected) return
+    before = top
+    await new Promise((done) => setTimeout(done, ms))
+  }
+}
+
 let isUnhurried = false
 
 /** A journey finds the next button faster than any eye. From now on it looks, as people do, before it presses again. */
@@ -42,6 +56,7 @@ export function lookBetweenPresses(page: Page): void {
     locators[name] = async function (this: Locator, options) {
       const wait = await this.evaluate(timeToLook, [SECOND_LOOK_MS, SAME_PLACE_PX] as [number, number], options)
       if (wait > 0) await new Promise((done) => setTimeout(done, wait))
+      await this.evaluate(untilRowStands, LIST_STANDS_MS, options)
       return press.call(this, options)
     }
   }
