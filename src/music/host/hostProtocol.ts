@@ -2,7 +2,7 @@ import type { MusicState } from '@/cabins/musicRoomSnapshot'
 import { log } from '@/core/log/logger'
 import { setFields } from '@/core/setFields'
 import { musicHeirs, pickMusicHost } from '@/music/host/hostChoice'
-import { hasHost, hearState, isHost, musicHead, type MusicParty } from '@/music/host/musicParty'
+import { hasHost, hearState, isHost, isMusicPlaying, musicHead, type MusicParty } from '@/music/host/musicParty'
 import { applyMusicAction, emptyMusicState, type MusicAction } from '@/music/timeline/hostActions'
 import { fitsMusicMessage } from '@/music/wire/encodeMusic'
 import { MAX_REVISION, MUSIC_WISH_LIMIT, nextRevision } from '@/music/wire/musicMessage'
@@ -35,6 +35,12 @@ function forgetHost(party: MusicParty): void {
 
 function forgetHandovers(party: MusicParty): void {
   setFields(party, { handing: undefined, requests: new Map(), request: undefined, feedback: '' })
+}
+
+function letGo(party: MusicParty): void {
+  forgetHost(party)
+  setFields(party, { state: null, heard: null })
+  party.world.changed()
 }
 
 function adopt(party: MusicParty, state: MusicState): void {
@@ -150,16 +156,18 @@ async function claim(party: MusicParty): Promise<void> {
  */
 function inherit(party: MusicParty): void {
   const { state, world, deadHost, claiming } = party
-  if (!state?.dj || party.isCutOff || !world.isInVoice() || hasHost(party)) {
+  const heirs = musicHeirs(world.seats(), [deadHost])
+  const isOrphaned = state?.dj && !party.isCutOff && !hasHost(party)
+  if (!isOrphaned || !world.isInVoice()) {
     party.orphanedAt = undefined
+    // A listener who alone still knows it hears the song to its end.
+    if (isOrphaned && state.dj === deadHost && heirs.length === 0 && !isMusicPlaying(party)) letGo(party)
     return
   }
   const now = world.now()
   party.orphanedAt ??= now
   const turn = Math.floor((now - party.orphanedAt) / HEIR_MS)
-  const isMine = musicHeirs(world.seats(), [deadHost])
-    .slice(0, turn + 1)
-    .includes(world.me())
+  const isMine = heirs.slice(0, turn + 1).includes(world.me())
   if (isMine && !claiming) claimMusic(party).catch(() => {}) // again in a second
 }
 
@@ -229,9 +237,7 @@ export function hearHandover(party: MusicParty, from: string, to: string, rev: n
     tellLater(party)
   } else {
     // Another device of ours took it, and we can't hear ourselves.
-    forgetHost(party)
-    setFields(party, { state: null, heard: null })
-    world.changed()
+    letGo(party)
   }
 }
 

@@ -135,6 +135,21 @@ test('who was without a line while all the others left, and came back, brings th
   expect(spread(people)).toBeLessThan(80)
 })
 
+test('the host begins anew while somebody else only listens: she hears the song to its end, and sees none after it', async () => {
+  const { room, people, party } = await evening('Анна', 'Борис')
+  const [anna, boris] = people as [ModelPerson, ModelPerson]
+  anna.isInVoice = false
+  void queueSong(party(1), song('s', 'Борис'))
+  await room.pass(8000)
+  boris.crash()
+  await room.pass(3000)
+  boris.enter()
+  await room.pass(60_000)
+  expect(hears(anna)?.id).toBe('s')
+  await room.pass(120_000)
+  expect(people.map(queueOf)).toEqual([undefined, undefined])
+})
+
 test('the host leaves: nobody hears a gap or a jump. He comes back, and the next one reloads: the queue is there', async () => {
   const { room, people, party } = await evening('Анна', 'Борис', 'Вера')
   void queueSong(party(0), song('s', '?'))

@@ -49,7 +49,8 @@ export function modelRoom(seed: number) {
   }
 
   const people = new Map<string, Person>()
-  const inVoice = () => [...people.values()].filter((person) => person.isShown).map(({ nick }) => nick)
+  const inVoice = () =>
+    [...people.values()].filter((person) => person.isShown && person.isInVoice).map(({ nick }) => nick)
 
   class Person {
     readonly nick: string
@@ -57,6 +58,8 @@ export function modelRoom(seed: number) {
     readonly clock = between(-9000, 9000)
     /** Encryption takes phones longer. */
     readonly slowness = between(1, 4)
+    /** He has a voice there, and doesn't only listen. */
+    isInVoice = true
     isShown = false
     isOnline = false
     seesVoice = false
@@ -75,16 +78,16 @@ export function modelRoom(seed: number) {
       Object.assign(this, { isShown: true, isOnline: true, seesVoice: true })
       const time = () => now + this.clock
       const voiceNicks = () => (this.seesVoice ? inVoice() : [])
-      const me = { nick: this.nick, inVoice: true, exe: false }
       const page = joinMusic({
         now: time,
         later,
         me: () => this.nick,
-        isInVoice: () => true,
+        isInVoice: () => this.isInVoice,
         voiceNicks,
-        seats: () => musicHostCandidates(voiceNicks(), me, () => false),
+        seats: () =>
+          musicHostCandidates(voiceNicks(), { nick: this.nick, inVoice: this.isInVoice, exe: false }, () => false),
         identityOf: (nick) => (voiceNicks().includes(nick) ? `${nick}@test/page` : undefined),
-        listeners: () => voiceNicks().filter((nick) => nick !== this.nick),
+        listeners: () => [...people.values()].filter((one) => one.isShown && one !== this).map(({ nick }) => nick),
         send: (message, options) => this.send(page, message, options),
         changed() {},
       })
