@@ -103,10 +103,8 @@ export async function retryPendingMucDecrypt(): Promise<void> {
       const parsed = await parseChatMessageEl(stanza, {
         meBare: account,
         mucNick: contactOf(room)?.mucNick,
-        archiveTs: stamp,
-        arrivedAt,
+        ...(live ? { arrivedAt } : { archiveTs: stamp }),
         historyReplay,
-        live,
       })
       capture.check()
       if (parsed.kind === 'action') applyArchivedAction({ peer: room, parsed }, { fromArchive: stamp !== undefined })

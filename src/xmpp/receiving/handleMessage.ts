@@ -80,14 +80,14 @@ async function answerAndNotify(
   parsed: ParsedMessage,
   peer: string,
   inserted: boolean,
-  roomHistory: boolean,
 ): Promise<void> {
   const group = isRoom(contactOf(peer))
-  const { mine, body, mediaKind, fileName, omemoError, authenticatedSender = '', senderDevice, ts } = message
+  const { mine, body, mediaKind, fileName, omemoError, fromArchive = false } = message
+  const { authenticatedSender = '', senderDevice, ts } = message
   if (!mine && parsed.wantsReceipt && parsed.stanzaId && !group)
     void sendDeliveryReceipt(parsed.fullFrom || peer, parsed.stanzaId)
   // A group shows beside each text who has read it; the watch over the open chat tells of the newest alone.
-  const named = group && !mine && !omemoError && !roomHistory && (assignedId(message, peer) ?? parsed.stanzaId)
+  const named = group && !mine && !omemoError && !fromArchive && (assignedId(message, peer) ?? parsed.stanzaId)
   if (named && findStoredMessage(peer, message.id) && (await isViewing(peer)))
     void markChatDisplayed(peer, [named], { group })
   const secret = isSignalModeMessage(message)
@@ -100,7 +100,7 @@ async function answerAndNotify(
     peerJid: peer,
     author: message.mucNick && namedAuthor(message),
     mine,
-    fromArchive: roomHistory,
+    fromArchive,
     inserted,
     secret,
   })
@@ -165,7 +165,7 @@ async function takeText(stanza: Element, parsed: ParsedMessage, peer: string, ar
   if (inserted) noteThere(peer, messageIds(msg))
   if (group) noteRoomMessageKept(stanza, place)
   ensureContact(peer)
-  await answerAndNotify(msg, parsed, peer, inserted, isHistory)
+  await answerAndNotify(msg, parsed, peer, inserted)
   applyPendingMdsOf(peer) // another device may have read the message before it arrived here
 }
 
@@ -201,7 +201,6 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
     meBare: me,
     forceMine: carbonSent || undefined,
     mucNick: group ? contactOf(sender)?.mucNick : undefined,
-    live: !isRepeated,
     ...(isRepeated ? { archiveTs: arrival.at } : { arrivedAt: arrival.at }),
   })
   noteOpened?.()

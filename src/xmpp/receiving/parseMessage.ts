@@ -123,7 +123,7 @@ async function decrypt(envelope: Envelope, options: ParseOptions, diagnosticId?:
     const opened = await encryption.decryptMessage(envelope.message, {
       historyReplay: options.historyReplay === true || options.preserveSessionOnFailure === true,
       stamp: options.archiveTs,
-      live: options.live,
+      live: options.arrivedAt !== undefined,
       diagnosticId,
     })
     if (opened.is === 'nothing') return CONSUMED

@@ -7,17 +7,15 @@ export interface ParseOptions {
   forceMine?: boolean
   /** The own nick in the room. */
   mucNick?: string
-  /** The message just arrived, and isn't from an archive or a room's history. */
-  live?: boolean
-  /** When a live message arrived: decrypting it may take a while. */
+  /** Of a message that comes live, when it arrived: decrypting it may take a while. */
   arrivedAt?: number
-  /** The archive's time of the message. */
+  /** Of any other, its time in the archive, or in the history that a room repeats. */
   archiveTs?: number
   /** The message's id in the archive, which archived stanzas don't contain. */
   archiveId?: StanzaId
-  /** From a history page: used keys and failures are expected. */
+  /** From a page of the past: used keys and failures are expected. */
   historyReplay?: boolean
-  /** A failure must not reset sessions. */
+  /** What was missed is read anew, perhaps with other keys: a failure must not reset sessions. */
   preserveSessionOnFailure?: boolean
   /** For archive reads, which parse a recovered message again once its page is stored; true when it was taken. */
   deferRecoveryReplacement?(parseAgain: () => Promise<Reading>): boolean
