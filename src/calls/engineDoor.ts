@@ -9,6 +9,7 @@ import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { useSession } from '@/core/session/sessionStore'
 import type { engine as Engine } from '@/calls/engine'
 import { ClosedControl } from '@/crypto/control/openControl'
+import { isGeoAsk } from '@/media/location/geoElements'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { control, type StoredCall } from '@/xmpp/ports'
@@ -93,17 +94,19 @@ export function takeCallMessage(message: Element): boolean {
 
 /**
  * An encrypted message couldn't be decrypted. For calls, the server stores only invitations, and for files, only an
- * offer goes to all devices.
+ * offer goes to all devices. A question for a GPS link says that it is one.
  */
 export function noteUnopened(message: Element, error: unknown): void {
   const kind = message.getChild('control', CONTROL_NS)?.attrs.kind
   const isCall = isCallInvitation(message)
   const isFile = kind === 'p2p-file' && !jidResource(message.attrs.to)
-  if (!isCall && !isFile) return
+  const isPlace = kind === 'geo' && isGeoAsk(message)
+  if (!isCall && !isFile && !isPlace) return
+  const offered = isFile ? 'file' : isPlace ? 'place' : 'call'
   const { sameAccount } = captureSession()
   const why = error instanceof ClosedControl ? error.why : undefined
   loadCallEngine()
-    .then((engine) => sameAccount() && engine.noteUnheard(message, isFile ? 'file' : 'call', why))
+    .then((engine) => sameAccount() && engine.noteUnheard(message, offered, why))
     .catch((error: unknown) => log.warn('call', 'a missed call or file got lost', error))
 }
 

@@ -7,7 +7,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { onIncomingMessage, readIfViewed } from '@/xmpp/notify/notificationPolicy'
 
-const TEXTS = { missed: '📞 Пропущенный звонок', 'no-answer': '📞 Не ответили' }
+const TEXTS = { missed: '📞 Пропущенный звонок', 'no-answer': '📞 Не ответили', offer: '' }
 
 /** Leaves a line in the chat about a call that didn't come about; `more` says why. Answers whether it stands there. */
 export function noteCallEvent(

@@ -29,19 +29,26 @@ const KINDS = {
     toNew: '📎 Вам отправляли файл напрямую. Это устройство увидит такие файлы, когда собеседник сверит его отпечаток.',
     lasts: P2P_OFFER_MS,
   },
+  place: {
+    fromNew: '📍 Вам предлагали связь GPS с нового устройства. Чтобы видеть такие предложения, сверьте его отпечаток.',
+    toNew:
+      '📍 Вам предлагали связь GPS. Это устройство увидит такие предложения, когда собеседник сверит его отпечаток.',
+    lasts: P2P_OFFER_MS,
+  },
 }
 
 /** An offer is repeated to devices that come online, and taken back in the end: one line tells of all that. */
 const offeredAt = perAccount(() => new Map<string, number>())
 
-function isOfferKnown(peer: string): boolean {
-  const before = offeredAt().get(peer) ?? -Infinity
-  offeredAt().set(peer, Date.now())
+function isOfferKnown(peer: string, kind: string): boolean {
+  const key = `${kind} ${peer}`
+  const before = offeredAt().get(key) ?? -Infinity
+  offeredAt().set(key, Date.now())
   return Date.now() - before < P2P_OFFER_MS + 60_000
 }
 
 /**
- * An invitation that doesn't open rings nowhere, and a file that is offered so shows nowhere. Where a new device is the
+ * An invitation that doesn't open rings nowhere, and what else is offered so shows nowhere. Where a new device is the
  * reason, the chat says so, as for a text.
  */
 export function noteUnheard(invitation: Element, kind: keyof typeof KINDS, why?: Closed['why']): void {
@@ -56,9 +63,13 @@ export function noteUnheard(invitation: Element, kind: keyof typeof KINDS, why?:
   if (!reason && isForUs) return void hearAgain(from, why)
   const { fromNew, toNew, lasts } = KINDS[kind]
   if (reason) askAgainOnceConfirmed(from, lasts)
-  if (kind === 'file' && isOfferKnown(peer)) return
+  if (kind !== 'call' && isOfferKnown(peer, kind)) return
   const body = reason ? fromNew : toNew
-  noteCallEvent(peer, 'missed', { body, ts, ...(reason && { omemoTrustHelp: true, senderDevice }) })
+  noteCallEvent(peer, kind === 'call' ? 'missed' : 'offer', {
+    body,
+    ts,
+    ...(reason && { omemoTrustHelp: true, senderDevice }),
+  })
   // Nothing has rung: whoever looks elsewhere learns of it as of a text.
   void onIncomingMessage({ peerJid: peer, body, mine: false, fromArchive: false, inserted: true })
 }

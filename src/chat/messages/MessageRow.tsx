@@ -135,7 +135,7 @@ function Content({ chat, message, words, onMore }: ContentProps) {
         </BubbleControl>
       )}
       {invited && message.cabinInvite && chat.onJoinCabinInvite && <InviteButton chat={chat} message={message} />}
-      {message.callEvent && !chat.selecting && (
+      {message.callEvent && message.callEvent !== 'offer' && !chat.selecting && (
         <BubbleControl>
           <chatPlaces.CallBack peer={message.mine ? message.to : message.from} />
         </BubbleControl>

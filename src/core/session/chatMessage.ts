@@ -72,7 +72,8 @@ export interface ChatMessage {
   fromArchive?: true
   recoveryRequest?: RecoveryRequest
   cryptoProtocol?: 'signal-chat' | 'signal-preview'
-  callEvent?: 'missed' | 'no-answer'
+  /** A line about a call, or about something else that was offered in vain. */
+  callEvent?: 'missed' | 'no-answer' | 'offer'
 }
 
 /** The person behind a nick: proven, or as the room said when the text came. The nick may be somebody else's by now. */

@@ -23,8 +23,14 @@ export const geoElement = (name: GeoName, attributes: Record<string, string | nu
 export const findGeoElement = (message: Element): Element | undefined =>
   childElements(message).find(({ name, attrs }) => attrs.xmlns === NS.GEO && NAMES.includes(name as GeoName))
 
-export const geoMessage = (to: string, type: 'chat' | 'groupchat', sealed: Element[]): Element =>
-  xml('message', { type, to }, ...sealed, xml('no-store', { xmlns: NS.HINTS }))
+export const geoMessage = (to: string, type: 'chat' | 'groupchat', sealed: Element[], id?: string): Element =>
+  xml('message', { type, to, ...(id && { id }) }, ...sealed, xml('no-store', { xmlns: NS.HINTS }))
+
+const ASK_ID = 'geo-ask-'
+export const geoAskId = (session: string): string => ASK_ID + session
+
+/** Tells a question from a position where neither can be opened. */
+export const isGeoAsk = ({ attrs: { id } }: Element): boolean => id?.startsWith(ASK_ID) ?? false
 
 /** Whole characters, so that no half of an emoji remains. */
 export const cutNick = (text: string): string => Array.from(text.trim()).slice(0, MAX_NICK).join('').trimEnd()

@@ -13,7 +13,7 @@ import {
 import { changeGeoSession, findGeoPin, MY_PIN, useGeoSession } from '@/media/location/geoSession'
 import { setMyGeoSharing } from '@/media/location/linkGps'
 import { testGps } from '@/media/testing/gps'
-import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import { control } from '@/xmpp/ports'
 
@@ -21,6 +21,7 @@ const anna = 'anna@kavinta.test/here'
 const boris = 'boris@kavinta.test'
 
 let sent: Element[]
+let hear: (stanza: Element) => void
 let sealing: Promise<void>
 let gps: ReturnType<typeof testGps>
 let unplug: () => void
@@ -31,7 +32,12 @@ beforeEach(() => {
   sealing = Promise.resolve()
   gps = testGps()
   unplug = control.seal.connect((_kind, _to, _type, child) => sealing.then(() => [child]))
-  setXmpp({ send: (stanza: Element) => Promise.resolve(void sent.push(stanza)) } as unknown as XmppClient)
+  const client = {
+    send: (stanza: Element) => Promise.resolve(void sent.push(stanza)),
+    on: (_event: string, listener: typeof hear) => void (hear = listener),
+    removeListener: () => void (hear = () => {}),
+  }
+  setXmpp(client as unknown as XmppClient)
   setLocalJid(anna)
   useSession.getState().setOnline(anna)
 })
@@ -58,7 +64,7 @@ test('asks once, answers under the id of the ask, and lets the server keep nothi
   await later()
   expect(link()).toMatchObject({ peer: boris, open: true, myIcon: 'poop' })
   expect(sent).toHaveLength(1)
-  expect(sent[0]!.attrs).toEqual({ to: boris, type: 'chat' })
+  expect(sent[0]!.attrs).toEqual({ to: boris, type: 'chat', id: `geo-ask-${link().session}` })
   expect(sent[0]!.getChild('no-store', 'urn:xmpp:hints')).toBeDefined()
   expect(told()[0]!.attrs.session).toBe(link().session)
 
@@ -78,6 +84,23 @@ test('a question that did not go out is put again with the next opening', async 
   openGeoMap(boris)
   await later(10_000)
   expect(names()).toEqual(['geo-ask'])
+})
+
+test('a friend who has just confirmed this device is asked again, and nobody who only comes online or has answered', async () => {
+  const greet = (to: string) => hear(xml('presence', { from: `${boris}/desk`, to }))
+  openGeoMap(boris)
+  await later()
+  told()
+  greet('anna@kavinta.test')
+  await later()
+  expect(names()).toEqual([])
+  greet(anna)
+  await later()
+  expect(names()).toEqual(['geo-ask'])
+  changeGeoSession({ unanswered: false })
+  greet(anna)
+  await later()
+  expect(names()).toEqual([])
 })
 
 test('my position goes out at once, then every six seconds, until I turn it off', async () => {

@@ -17,6 +17,9 @@ import { storedGeoIcon, storedGeoNick, storeGeoIcon, storeGeoNick } from '@/medi
 import { sendGeoControl } from '@/media/location/sendGeoControl'
 import { geoIcon, geoIcons } from '@/media/map/mapIcons'
 import type { GeoPoint } from '@/media/map/mercator'
+import { captureSession } from '@/xmpp/client/captureSession'
+import type { Element } from '@/xmpp/client/createXmppClient'
+import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 const GOODBYE_MS = 3000
 
@@ -30,6 +33,7 @@ export function startGeoSession(peer: string, { session, open }: Pick<GeoSession
       session,
       open,
       proposed: open,
+      unanswered: open,
       wanted: open,
       mySharing: false,
       myIcon: geoIcon(storedGeoIcon() || geoIcons[0]!.id).id,
@@ -64,6 +68,21 @@ function ask(peer: string, session: string): void {
   })
 }
 
+/**
+ * A friend who hasn't confirmed this device doesn't see its question. Once he has, he greets it, as for a call: then he is
+ * asked again.
+ */
+function askOnceConfirmed(peer: string, session: string): void {
+  const { client } = captureSession()
+  const take = ({ name, attrs: { from, to, type } }: Element) => {
+    if (name !== 'presence' || type || to !== getLocalJid() || bareJid(from) !== peer) return
+    const link = useGeoSession.getState()
+    if (link?.session === session && link.unanswered) ask(peer, session)
+    else client?.removeListener('stanza', take)
+  }
+  client?.on('stanza', take)
+}
+
 /** Shows the map with this chat, and asks the chat to join when it is a new one. */
 export function openGeoMap(chat: string): void {
   const peer = bareJid(chat)
@@ -76,6 +95,7 @@ export function openGeoMap(chat: string): void {
   const session = `g${Date.now().toString(36)}`
   startGeoSession(peer, { session, open: true })
   ask(peer, session)
+  askOnceConfirmed(peer, session)
 }
 
 /** Only hides it: whoever shares goes on. */

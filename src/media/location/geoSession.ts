@@ -32,6 +32,8 @@ export interface GeoSession {
   open: boolean
   /** The user proposed it on this device: a yes brings the map up. */
   proposed: boolean
+  /** He still waits for the answer. */
+  unanswered: boolean
   /** The user opened it or agreed to it on this device: whoever is on it belongs to his people. */
   wanted: boolean
   mySharing: boolean

@@ -143,7 +143,7 @@ const handlers: Record<GeoName, Handler> = {
     if (!ensureLink(sender, session)) return
     if (session) changeGeoSession({ session })
     // Nobody opens a map on this screen who wasn't asked from here.
-    if (linkWith(sender.chat)?.proposed) changeGeoSession({ open: true })
+    if (linkWith(sender.chat)?.proposed) changeGeoSession({ open: true, unanswered: false })
   },
 
   'geo-meet'(sender, element) {
@@ -163,7 +163,10 @@ const handlers: Record<GeoName, Handler> = {
     if (onLink && session && session !== useGeoSession.getState()?.session) changeGeoSession({ session })
     const point = readPoint(element)
     if (!point) return
-    if (onLink) takePin(sender, element, point)
+    if (onLink) {
+      changeGeoSession({ unanswered: false })
+      takePin(sender, element, point)
+    }
     if (linkWith(sender.chat)?.wanted || isContact(sender)) putPosition(sender, element, point)
   },
 

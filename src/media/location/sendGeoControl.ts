@@ -1,6 +1,6 @@
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
-import { geoMessage } from '@/media/location/geoElements'
+import { geoAskId, geoMessage } from '@/media/location/geoElements'
 import { geoGeneration, useGeoSession } from '@/media/location/geoSession'
 import { captureSession } from '@/xmpp/client/captureSession'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -25,5 +25,6 @@ export async function sendGeoControl(chat: string, element: Element): Promise<vo
   const type = isRoom(contactOf(chat)) ? 'groupchat' : 'chat'
   const sealed = await control.seal('geo', chat, type, element)
   check()
-  await client.send(geoMessage(chat, type, sealed))
+  const id = element.name === 'geo-ask' ? geoAskId(element.attrs.session ?? '') : undefined
+  await client.send(geoMessage(chat, type, sealed, id))
 }

@@ -65,7 +65,7 @@ const OPTIONAL: Record<Exclude<keyof ChatMessage, keyof typeof NEEDED>, Check> =
     isNumber(value.expiresAt) &&
     isOneOf('waiting', 'failed')(value.state),
   cryptoProtocol: isOneOf('signal-chat', 'signal-preview'),
-  callEvent: isOneOf('missed', 'no-answer'),
+  callEvent: isOneOf('missed', 'no-answer', 'offer'),
 }
 
 const NEEDED_CHECKS = Object.entries(NEEDED)
