@@ -23,6 +23,7 @@ import { showKeptFiles, showLostFiles, takeLeftFile } from '@/media/outbox/showK
 import { retryVideoNote } from '@/media/outbox/videoNotes'
 import { resetGeoSession, sayGeoGoodbye } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
+import { keepLastPlaces } from '@/media/location/keptPositions'
 import { remindOwnDevices } from '@/media/location/liveSharing'
 import { noteOwnPositions } from '@/media/location/ownDevices'
 import { forgetViewers } from '@/media/location/placeChoice'
@@ -61,6 +62,7 @@ export function wireMedia(): void {
   onAnnounced('tremzor-omemo-device-verified', tryAgain)
   messageTakers.join(noteOwnPositions(remindOwnDevices))
   messageTakers.join(handleGeoMessage)
+  keepLastPlaces()
   formerContactHearers.join(forgetViewers)
   signOutSteps.join(sayGeoGoodbye)
   accountReset.join(resetGeoSession)

@@ -84,7 +84,10 @@ function watch(known: Fix): void {
     maximumAge: MAX_FIX_AGE_MS,
     known,
     onFix: takeFix,
-    onError: (reason) => log.warn('ui', 'geo watch', reason),
+    onError(reason) {
+      log.warn('ui', 'geo watch', reason)
+      lastFix = undefined // it would go out as his place of this moment
+    },
   })
   const timer = setInterval(() => {
     void readBattery()

@@ -151,9 +151,14 @@ test('whoever signs out is hidden before he is gone, and is seen again the next 
   expect(usePlaceChoice.getState().geoShare).toBe(true)
 })
 
-test('tells why there is no position', () => {
+test('tells why there is no position, and nobody else gets the last one as if it were of this moment', async () => {
   share(true)
+  gps.moveTo({ latitude: 50, longitude: 30 })
+  await later(1000)
+  told()
   gps.fail(3)
+  await later(60_000)
+  expect(told()).toEqual([])
   expect(useGeoShareStatus.getState()).toEqual({ fix: false, error: 'GPS не ответил' })
   gps.moveTo({ latitude: 1, longitude: 1 })
   expect(useGeoShareStatus.getState()).toEqual({ fix: true, error: null })

@@ -258,9 +258,9 @@ function showHere(): void {
   })
 }
 
-/** Also for who rests: his device may report nothing new, and the others forget him after a while. */
+/** Also for who rests: his device may report nothing new. One whose GPS was switched off doesn't know where he is now. */
 function repeatPosition(): void {
-  if (!isSharing()) return
+  if (!isSharing() || !useGeoShareStatus.getState().fix) return
   updateOwnDomvaraPin(lastFix!)
   void broadcastGeoPosition()
 }

@@ -14,16 +14,17 @@ const MOVING = 0.8
 
 const STATUSES = { '': '', here: 'на месте', wait: 'подожди' }
 
-const detailsOf = ({ ts, speed, accuracy, battery, status }: GeoPin, now: number): string =>
-  [
+function detailsOf({ sharing, ts, speed, accuracy, battery, status }: GeoPin, now: number): string {
+  if (!sharing) return 'выкл'
+  const details = [
     formatSeenAgo(ts, now),
     formatSpeedKmh(speed),
     accuracy !== undefined && `±${Math.round(accuracy)} м`,
     battery !== undefined && `${battery}%`,
     STATUSES[status],
   ]
-    .filter(Boolean)
-    .join(' · ')
+  return details.filter(Boolean).join(' · ')
+}
 
 function linesOf({ pins, meet }: GeoSession): MapLine[] {
   const me = pins.find(({ mine, sharing }) => mine && sharing)

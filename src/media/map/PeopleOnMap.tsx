@@ -73,7 +73,8 @@ function routeText(me: DomvaraPosition | undefined, target: DomvaraPosition | un
 }
 
 function whenThere(pin: DomvaraPosition | undefined, now: number): string {
-  if (!pin?.sharing) return 'Место скрыто'
+  if (!pin) return 'Место не видно' // he may only have no line
+  if (!pin.sharing) return 'Место скрыто'
   const ago = formatSeenAgo(pin.ts, now)
   return isDomvaraPositionFresh(pin, now) ? ago : `Последнее место · ${ago}`
 }
