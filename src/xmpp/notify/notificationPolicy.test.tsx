@@ -1,6 +1,8 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { useSession } from '@/core/session/sessionStore'
+import { findStoredMessage } from '@/core/session/storedMessages'
+import { takeBack } from '@/xmpp/actions/takeBack'
 import { type IncomingMessage, isViewing, onChatOpened, onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
 import { androidNotifications, isScreenShown } from '@/xmpp/ports'
 import { resetAccountState } from '@/xmpp/session/accountReset'
@@ -98,7 +100,7 @@ test('who reads a chat has nothing more to see of it, also when the page was loa
   Reflect.deleteProperty(navigator, 'serviceWorker')
 })
 
-test('a burst alerts once, and its notice says all; what follows once the chat was read alerts again', async () => {
+test('a burst alerts once, and its notice says all that isn’t taken back; what follows once the chat was read alerts again', async () => {
   vi.stubGlobal('Notification', FakeNotification)
   vi.spyOn(document, 'hasFocus').mockReturnValue(false)
   const flashes: boolean[] = []
@@ -120,6 +122,9 @@ test('a burst alerts once, and its notice says all; what follows once the chat w
   shown.clear()
   await says('Привет')
   expect(await says('Маму увезли')).toEqual({ alerts: 1, notices: ['Борис: Привет\nМаму увезли'] })
+  takeBack(peerJid, findStoredMessage(peerJid, 'Привет')!)
+  await vi.advanceTimersByTimeAsync(0)
+  expect({ alerts: flashes.length, notices: [...shown] }).toEqual({ alerts: 1, notices: ['Борис: Маму увезли'] })
   useSession.getState().markRead(peerJid) // on another device
   expect(await says('Точно?')).toEqual({ alerts: 2, notices: ['Борис: Точно?'] })
   useSession.getState().markRead(peerJid)

@@ -41,8 +41,13 @@ const noticeTag = (peer: string) => `msg-${peer}`
 /** As many as a system shows. */
 const NOTICE_LINES = 3
 const NOTICE_LENGTH = 180
-/** What the notice of a chat says. */
-const noticeLines = perAccount(() => new Map<string, readonly string[]>())
+/** What the notice of a chat tells of, by chat. */
+const noticeLines = perAccount(() => new Map<string, readonly NoticeLine[]>())
+interface NoticeLine {
+  /** The text's. */
+  id?: string
+  says: string
+}
 
 /** By chat: removes its system notification. */
 const shownNotifications = perAccount(() => new Map<string, () => void>())
@@ -96,20 +101,30 @@ function burstPause(peer: string): number | undefined {
   return undefined
 }
 
-/** Who and what a notification names. */
-function wordsOf(peer: string, message: IncomingMessage): { title: string; body: string } {
+function titleOf(peer: string): string {
   const contact = contactOf(peer) ?? { jid: peer, name: localPart(peer) }
-  const title = useChatPrefs.getState().displayName(contact, useSession.getState().jid) || peer
-  if (message.secret) return { title, body: 'Защищённое сообщение' }
-  return { title, body: (message.author ? `${message.author}: ` : '') + notificationText(message) }
+  return useChatPrefs.getState().displayName(contact, useSession.getState().jid) || peer
+}
+
+function wordsOf(message: IncomingMessage): string {
+  if (message.secret) return 'Защищённое сообщение'
+  return (message.author ? `${message.author}: ` : '') + notificationText(message)
 }
 
 /** Many write "Привет" first, and then what it is about: the notice says both. */
-function addToNotice(peer: string, line: string): string {
-  let lines = [...(noticeLines().get(peer) ?? []), line].slice(-NOTICE_LINES)
+function noticeText(peer: string): string {
+  let lines = (noticeLines().get(peer) ?? []).slice(-NOTICE_LINES).map(({ says }) => says)
   while (lines.length > 1 && lines.join('\n').length > NOTICE_LENGTH) lines = lines.slice(1)
-  noticeLines().set(peer, lines)
   return lines.join('\n')
+}
+
+async function showNotice(peer: string, quiet: boolean): Promise<void> {
+  const { sameAccount } = captureSession()
+  const words = isScreenShown() ? HIDDEN_FROM_VIEWERS : { title: titleOf(peer), body: noticeText(peer) }
+  const request = { ...words, quiet, peerJid: peer, tag: noticeTag(peer) }
+  const close = await showDesktopNotification(request, () => openNotifiedChat(peer))
+  if (close && !sameAccount()) close()
+  else if (close) shownNotifications().set(peer, close)
 }
 
 const isRead = (peer: string) => useChatPrefs.getState().get(peer).unread === 0
@@ -126,8 +141,7 @@ async function isReadElsewhere(peer: string): Promise<boolean> {
 function notifyOnAndroid(peer: string, message: IncomingMessage): void {
   const { body, mine, fromArchive, inserted, secret } = message
   if (mine || fromArchive || (secret && !inserted) || !body.trim() || useChatPrefs.getState().isMuted(peer)) return
-  const words = wordsOf(peer, message)
-  androidNotifications.incoming({ from: peer, fromName: words.title, body: words.body }).catch(() => {})
+  androidNotifications.incoming({ from: peer, fromName: titleOf(peer), body: wordsOf(message) }).catch(() => {})
 }
 
 /** Texts are coming into the chat. Whoever looks at it has read them, and sees no number flash up. */
@@ -163,8 +177,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
   }
   const since = burstPause(peer)
   const quiet = since !== undefined
-  const words = wordsOf(peer, message)
-  const said = addToNotice(peer, words.body)
+  noticeLines().set(peer, [...(noticeLines().get(peer) ?? []), { id, says: wordsOf(message) }])
   const isFirst = await isFirstTabToTell(`${owner} ${peer} ${id ?? body}`, { isClosed: message.omemoError })
   if (!isFirst || !sameAccount() || isRead(peer)) return
   if (quiet) log.debug('ui', 'notify suppressed by burst throttle', { since })
@@ -172,11 +185,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
   if (notificationsEnabled()) {
     if (detectPlatform() === 'android') log.debug('ui', 'native shell – системное уведомление уже показано')
     else {
-      const shown = isScreenShown() ? HIDDEN_FROM_VIEWERS : { ...words, body: said }
-      const request = { ...shown, quiet, peerJid: peer, tag: noticeTag(peer) }
-      const close = await showDesktopNotification(request, () => openNotifiedChat(peer))
-      if (close && !sameAccount()) close()
-      else if (close) shownNotifications().set(peer, close)
+      await showNotice(peer, quiet)
       if (!quiet) flashWindow()
     }
   }
@@ -194,7 +203,19 @@ export function closeChatNotice(peer: string): void {
   noticeLines().delete(bareJid(peer))
   androidNotifications.clearChat(bareJid(peer)).catch(() => {})
   shownNotifications().get(bareJid(peer))?.()
+  shownNotifications().delete(bareJid(peer))
   void closeWorkerNotices(noticeTag(bareJid(peer))) // also one from before a reload
+}
+
+/** An unread text was deleted for everybody: the notice goes on with what else is unread, without a sound. */
+export function dropFromNotice(chat: string, id: string): void {
+  const peer = bareJid(chat)
+  const left = (noticeLines().get(peer) ?? []).filter((line) => line.id !== id)
+  if (left.length === 0 || !shownNotifications().has(peer)) closeChatNotice(peer)
+  else {
+    noticeLines().set(peer, left)
+    void showNotice(peer, true)
+  }
 }
 
 /** Closes the notices of chats whose last unread message was read on another device, or deleted. */
