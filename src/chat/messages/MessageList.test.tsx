@@ -2,6 +2,7 @@ import { act, useState } from 'react'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { MessageList } from '@/chat/messages/MessageList'
+import { requestScrollToBottom } from '@/chat/text/chatEvents'
 import { rememberUnreadAnchor } from '@/chat/text/unreadAnchors'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { toastRoot } from '@/core/notify/toast'
@@ -242,13 +243,13 @@ it('takes no id of a sender for something of its own', () => {
 })
 
 /** The answer brings one more message. */
-function openGrowingChat() {
+function openGrowingChat(searchQuery = '') {
   unmount()
   let add = (_message: ChatMessage) => {}
   function Chat() {
     const [all, setAll] = useState(messages)
     add = (newest) => setAll([...all, newest])
-    return <MessageList messages={all} peerJid={peer} peerName="Анна" />
+    return <MessageList messages={all} peerJid={peer} peerName="Анна" searchQuery={searchQuery} />
   }
   unmount = mount(<Chat />)
   return (id: string, fields?: Partial<ChatMessage>) => act(() => add(message(id, { ts: 9, ...fields })))
@@ -266,6 +267,22 @@ it('stays where the user has just scrolled to, though a message comes before the
   expect(area.scrollTop).toBe(900)
   write('своё', { mine: true })
   expect(area.scrollTop).toBe(2000)
+})
+
+it('stays with what is searched for until the user writes, or sends a photo', () => {
+  const write = openGrowingChat('долг')
+  const area = document.querySelector('[role="log"]')!
+  let scrollHeight = 2000
+  Object.defineProperties(area, { scrollHeight: { get: () => scrollHeight }, clientHeight: { value: 500 } })
+  write('чужое')
+  expect(area.scrollTop).toBe(0)
+  write('своё', { mine: true })
+  expect(area.scrollTop).toBe(2000)
+  area.scrollTop = 0
+  act(requestScrollToBottom)
+  scrollHeight = 3000
+  write('фото', { mine: true, mediaKind: 'image' })
+  expect(area.scrollTop).toBe(3000)
 })
 
 it('draws no more than some hundred of the texts that come all day, and none goes that is in use', () => {

@@ -24,7 +24,7 @@ export interface SearchTarget {
 interface ScrollOptions {
   peer: string
   messages: readonly ChatMessage[]
-  /** While something is searched for, new messages leave the view alone. */
+  /** While something is searched for, new messages leave the view alone, until the user writes or goes to the end. */
   searching: boolean
   target: SearchTarget | null
 }
@@ -93,6 +93,8 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   /** The first text that he hasn't seen, until his hand or a jump: the pictures around it still grow. */
   const held = useRef<string>(undefined)
   const handled = useRef<SearchTarget>(null)
+  /** He has left what he searched for, though the search is still open. */
+  const leftSearch = useRef(false)
   const anchor = useRef<ViewAnchor>(undefined)
   /** Where the view stood after the last scroll. */
   const lastTop = useRef(0)
@@ -116,9 +118,12 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     lastTop.current += anchor.current?.restore() ?? 0
   }
 
+  const isSearching = () => searching && !leftSearch.current
+
   const toBottom = () => {
     held.current = undefined
     sticks.current = true
+    leftSearch.current = searching
     setAway(false)
     if (end < messages.length) drawNewest() // and then again
     else if (area.current) scrollTo(area.current, area.current.scrollHeight)
@@ -148,6 +153,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const showTarget = (wanted: SearchTarget) => {
     held.current = undefined
     sticks.current = false
+    leftSearch.current = false
     const message = messages.find((each) => messageIdentity(each) === wanted.messageKey)
     if (message && place(message)) handled.current = wanted
   }
@@ -194,9 +200,9 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (!target) handled.current = null
     else if (handled.current?.messageKey !== target.messageKey || handled.current.requestId !== target.requestId)
       return showTarget(target)
-    if (searching || (target && !sticks.current)) return
-    const isNews = grew && last !== missed.texts.at(-1)
-    if (sticks.current || (isNews && (writtenNow(last) || sawEnd()))) toBottom()
+    if (grew && writtenNow(last)) return toBottom()
+    if (isSearching() || (target && !sticks.current)) return
+    if (sticks.current || (grew && last !== missed.texts.at(-1) && sawEnd())) toBottom()
   })
   useLayoutEffect(() => settle(), [messages, first, end, searching, target, visit])
 
@@ -302,7 +308,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const stay = useEffectEvent(() => {
     const element = area.current
     if (!element) return
-    if (sticks.current && !searching) toBottom()
+    if (sticks.current && !isSearching()) toBottom()
     else keepView()
     noteView(element) // a shorter list moved the view, not the user
     offerWayBack(element)
