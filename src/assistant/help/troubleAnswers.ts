@@ -76,7 +76,7 @@ function screenAnswer({ platform, capture, audio, microphone }: ScreenState): Tr
   }
   if (platform === 'web')
     return inRooms(
-      `${SHOW_WITH_SOUND} Подтвердите передачу звука в окне браузера. Если браузер не подтвердит исключение собственного звука, Tremzor предложит запустить показ без звука.`,
+      `${SHOW_WITH_SOUND} Подтвердите передачу звука в окне браузера. Если браузер не подтвердит исключение собственного звука, показ пойдёт без звука.`,
     )
   if (audio === false)
     return inRooms(
