@@ -17,6 +17,7 @@ import { EmptyState } from '@/look/controls/EmptyState'
 import { IconButton } from '@/look/controls/IconButton'
 import { Notice } from '@/look/controls/Notice'
 import { ContextMenu, type ContextMenuItem } from '@/look/menu/ContextMenu'
+import { CLEAR_OF_TOASTS, useToastsAside } from '@/look/overlay/toastPlace'
 import type { SharedLink } from '@/media/share/shareIntake'
 import { isCircleCabin } from '@/xmpp/rooms/roomJid'
 
@@ -53,8 +54,9 @@ export function CabinList({ draft, onDraft, sharedLink, onDropLink, onOpen }: Ca
   const { busy, error, refresh } = useCabinRefresh()
   const [menu, setMenu] = useState<{ cabin: Cabin; x: number; y: number }>()
   const showMenu = useCallback((cabin: Cabin, { clientX: x, clientY: y }: MouseEvent) => setMenu({ cabin, x, y }), [])
+  useToastsAside()
   const actions = (
-    <div className="cabins-actions">
+    <div className="cabins-actions" {...{ [CLEAR_OF_TOASTS]: '' }}>
       <span>{rows.length > 0 && cabinCounts(rows)}</span>
       <TresicListButton />
       <IconButton
@@ -98,7 +100,7 @@ export function CabinList({ draft, onDraft, sharedLink, onDropLink, onOpen }: Ca
       )}
       <CabinNews onOpen={onOpen} />
       {rows.length > 0 ? (
-        <ul className="cabin-list" aria-label="Каюты">
+        <ul className="cabin-list" aria-label="Каюты" {...{ [CLEAR_OF_TOASTS]: '' }}>
           {rows.map((cabin) => (
             <li key={cabin.jid}>
               <CabinRow cabin={cabin} onOpen={onOpen} onMenu={showMenu} />

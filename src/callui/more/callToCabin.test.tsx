@@ -7,7 +7,7 @@ import { newCallView, useCallView } from '@/callui/callView'
 import { type CallCabins, callCabins } from '@/callui/ports'
 import { offerWayBack } from '@/callui/more/wayBack'
 import { onAnnounced } from '@/core/appBus'
-import { toastRoot } from '@/core/notify/toast'
+import { clearToasts, toastRoot } from '@/core/notify/toast'
 import { mount } from '@/look/testing/mount'
 import { CallInvitePanel } from '@/callui/more/CallInvitePanel'
 import { useSession } from '@/core/session/sessionStore'
@@ -92,6 +92,31 @@ test.each(['failed', 'ended'] as const)('a call from a cabin that %s leads back 
   expect(toast.textContent).toContain('Из-за звонка вы вышли из каюты')
   toast.querySelector<HTMLElement>('.toast-action')!.click()
   await vi.waitFor(() => expect(done).toEqual(['open', 'voice']))
+})
+
+test('the way back outlives other calls, and ends in a cabin', () => {
+  let open: string | null = ROOM
+  let cabinChanges = () => {}
+  plug(openCabin.room, () => open)
+  plug(openCabin.onChange, (listener) => {
+    cabinChanges = listener
+    return () => {}
+  })
+  const leave = onCallEvent((event) => event.type === 'state' && offerWayBack(event.session))
+  const offers = () => toastRoot().querySelectorAll('.toast:not(.out) .toast-action').length
+  clearToasts()
+  for (const id of ['first', 'second']) {
+    setCurrentCall(newCall({ ...CALL, id, state: 'proposing' }, 'initiator'))
+    setState(currentCall()!, { state: 'proposing' })
+    expect(offers()).toBe(0)
+    open = null
+    endLocally(currentCall()!, 'ended')
+    expect(offers()).toBe(1)
+  }
+  open = 'music-2@groups.kavinta.test'
+  cabinChanges()
+  expect(offers()).toBe(0)
+  leave()
 })
 
 test.each<[string, (id: string) => Promise<void>, string, string[]]>([

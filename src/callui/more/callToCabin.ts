@@ -2,13 +2,13 @@ import { callController } from '@/calls/lifecycle/callController'
 import { type CallSession, isLiveCall } from '@/calls/lifecycle/callSession'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
 import { useCallView } from '@/callui/callView'
+import { offerWay } from '@/callui/more/wayNotice'
 import { type CallCabins, callCabins } from '@/callui/ports'
 import { announce } from '@/core/appBus'
 import { userErrorText } from '@/core/errorText'
 import { bareJid, CABIN_VOICE_LIMIT, conversationKey, sameBareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showFailure, showMissingPart } from '@/core/notify/showFailure'
-import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { serverNow } from '@/core/serverTime'
 import type { Contact } from '@/core/session/contact'
@@ -186,7 +186,7 @@ function offerAfterCall(callId: string, cabin: string): void {
 }
 
 const offerCabin = (cabin: string, text: string, micOn: boolean): void =>
-  showToast(text, { action: { label: 'Продолжить в каюте', onClick: () => void enterCabin(cabin, micOn) } })
+  offerWay(text, 'Продолжить в каюте', () => void enterCabin(cabin, micOn))
 
 /** Invites somebody to the talk. The move tells how it went. */
 export async function addParticipant(callId: string, peer: string, contact: string): Promise<void> {

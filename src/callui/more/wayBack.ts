@@ -3,11 +3,11 @@ import { type CallSession, isLiveCall } from '@/calls/lifecycle/callSession'
 import { useCallView } from '@/callui/callView'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { enterCabin, hasCabin } from '@/callui/more/callToCabin'
+import { offerWay, takesOut } from '@/callui/more/wayNotice'
 import { callActions } from '@/callui/window/callActions'
 import { chatName } from '@/core/chatprefs/chatName'
 import { errorText } from '@/core/errorText'
 import { showFailure } from '@/core/notify/showFailure'
-import { showToast } from '@/core/notify/toast'
 import { loadPart } from '@/core/partMissing'
 import { useSettings } from '@/core/settings/settingsStore'
 
@@ -20,6 +20,8 @@ interface Place {
 
 /** Where the user was when the call began, or when he took it. */
 let left: { callId: string; place: Place | undefined } | undefined
+/** Where he may still go back to: another call that comes between doesn't change that. */
+let offered: Place | undefined
 
 function currentPlace(): Place | undefined {
   const cabin = openCabin.room()
@@ -40,8 +42,7 @@ function currentPlace(): Place | undefined {
 /** A call takes its user out of a cabin. When it is over he reads so, and may go back, unless the talk goes on in another. */
 export function offerWayBack(session: CallSession): void {
   const { id, state } = session
-  if (left?.callId !== id && (state === 'proposing' || state === 'connecting'))
-    left = { callId: id, place: currentPlace() }
+  if (left?.callId !== id && takesOut(state)) left = { callId: id, place: currentPlace() ?? offered }
   if (isLiveCall(session) || left?.callId !== id) return
   const { place } = left
   left = undefined
@@ -51,5 +52,6 @@ export function offerWayBack(session: CallSession): void {
     callActions.close() // a call that failed would lie over the cabin
     place.goBack(micOn).catch((error: unknown) => showFailure(error, errorText(error)))
   }
-  showToast(place.text, { action: { label: 'Вернуться', onClick: goBack } })
+  offered = place
+  offerWay(place.text, 'Вернуться', goBack, () => (offered = undefined))
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useLayoutEffect } from 'react'
+import { type ReactNode, useCallback } from 'react'
 import { CallButton } from '@/callui/CallButton'
 import { CallInvitePanel } from '@/callui/more/CallInvitePanel'
 import { pressable } from '@/callui/press'
@@ -12,7 +12,7 @@ import { CallFunctions, hasFunctions, type PictureActions } from '@/callui/windo
 import { CallReportPanel } from '@/callui/window/CallReportPanel'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
 import { Button } from '@/look/controls/Button'
-import { arrangeToasts, CLEAR_OF_TOASTS } from '@/look/overlay/toastPlace'
+import { CLEAR_OF_TOASTS, useToastsAside } from '@/look/overlay/toastPlace'
 import './call.css'
 
 /** How loud the peer and the user are now, from 0 to 1. Always the same functions. */
@@ -126,7 +126,7 @@ function CallHead({ card, act, voices }: CallCardProps) {
 
 /** Says what the call waits for. A toast may have come before it, and gives way. */
 function Note({ children }: { children: ReactNode }) {
-  useLayoutEffect(arrangeToasts, [])
+  useToastsAside()
   return (
     <div className="call-note" {...{ [CLEAR_OF_TOASTS]: '' }}>
       {children}

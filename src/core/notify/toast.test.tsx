@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { installAlertToast, showToast, toastRoot } from '@/core/notify/toast'
+import { clearToasts, installAlertToast, showToast, toastRoot } from '@/core/notify/toast'
 
 const texts = () => [...toastRoot().querySelectorAll('.toast-text')].map((node) => node.textContent)
 const button = (className: string) => toastRoot().querySelector<HTMLButtonElement>(`.${className}`)!
@@ -41,6 +41,25 @@ test('the eight seconds count while the page can be seen', () => {
   vi.advanceTimersByTime(1)
   expect(toastRoot().querySelectorAll('.toast.out')).toHaveLength(1)
   hide.mockRestore()
+})
+
+test('what is told until it is true no longer stays as long, and every end of it is told', () => {
+  const told: string[] = []
+  let end = () => {}
+  const until = (name: string) => (leave: () => void) => {
+    end = leave
+    return () => void told.push(name)
+  }
+  showToast('Вы вышли из каюты', { until: until('not true') })
+  vi.advanceTimersByTime(3_600_000)
+  expect(texts()).toEqual(['Вы вышли из каюты'])
+  end()
+  vi.advanceTimersByTime(220)
+  expect(texts()).toEqual([])
+  showToast('Вы вышли из каюты', { until: until('signed out') })
+  clearToasts()
+  end()
+  expect(told).toEqual(['not true', 'signed out'])
 })
 
 test('the same words again take the place of the earlier ones, unless their buttons do different things', () => {

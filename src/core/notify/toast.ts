@@ -7,8 +7,10 @@ export interface ToastOptions {
   sticky?: boolean
   /** Says how something is done: gone before the user is elsewhere. */
   brief?: boolean
-  /** Has time, and nothing to do with what the user is at: steps aside while a dialog is open. */
+  /** Has time, and nothing to do with what the user is at: steps aside while a dialog or a phone's keyboard is open. */
   patient?: boolean
+  /** Stays, patiently, while it is true: told how to end it. The answer is called when it has gone. */
+  until?: (end: () => void) => () => void
   action?: { label: string; onClick: () => void }
 }
 
@@ -20,6 +22,19 @@ const MAX_TOASTS = 4
 let root: HTMLElement | undefined
 /** What the button of a toast does. */
 const actions = new WeakMap<Element, () => void>()
+/** What is to be called when a toast has gone. */
+const partings = new WeakMap<Element, () => void>()
+
+function part(toast: Element): void {
+  const tell = partings.get(toast)
+  partings.delete(toast)
+  tell?.()
+}
+
+function drop(toast: Element): void {
+  part(toast)
+  toast.remove()
+}
 
 /** The element that holds every toast, made anew when it left the page. */
 export function toastRoot(): HTMLElement {
@@ -55,7 +70,7 @@ function afterSeen(duration: number, tell: () => void): void {
 
 /** Shows a short notice that doesn't block anything. */
 export function showToast(text: string, options: ToastOptions = {}): void {
-  const { sticky = false, brief = false, patient = false, action } = options
+  const { until, sticky = until !== undefined, brief = false, patient = until !== undefined, action } = options
   const shown = text.trim() || 'Ошибка'
   log.info('ui', 'toast', { text: shown.slice(0, 200), sticky })
 
@@ -65,6 +80,7 @@ export function showToast(text: string, options: ToastOptions = {}): void {
   const leave = () => {
     if (left) return
     left = true
+    part(toast)
     toast.classList.add('out')
     setTimeout(() => {
       toast.remove()
@@ -98,16 +114,17 @@ export function showToast(text: string, options: ToastOptions = {}): void {
   const others = [...parent.querySelectorAll(':scope > .toast')]
   // Who presses again is told again, but on a phone the same words four times would cover what he is to change.
   const saysSame = (other: Element) => other.textContent === toast.textContent && actions.get(other) === action?.onClick
-  others.find(saysSame)?.remove()
+  others.filter(saysSame).forEach(drop)
   parent.append(toast)
-  for (const old of [...parent.querySelectorAll(':scope > .toast')].slice(0, -MAX_TOASTS)) old.remove()
+  for (const old of [...parent.querySelectorAll(':scope > .toast')].slice(0, -MAX_TOASTS)) drop(old)
   toastsChanged()
+  if (until) partings.set(toast, until(leave))
   if (!sticky) afterSeen(brief ? BRIEF_MS : TOAST_DURATION_MS, leave)
 }
 
 /** What they say, and what their buttons do, was for whoever was signed in. */
 export function clearToasts(): void {
-  for (const toast of toastRoot().querySelectorAll(':scope > .toast')) toast.remove()
+  for (const toast of toastRoot().querySelectorAll(':scope > .toast')) drop(toast)
   toastsChanged()
 }
 

@@ -1,6 +1,6 @@
-import { type ReactNode, useLayoutEffect } from 'react'
+import type { ReactNode } from 'react'
 import { createPortal } from 'react-dom'
-import { arrangeToasts } from './toastPlace'
+import { useToastsAside } from './toastPlace'
 import { urgentLayer } from './urgentLayer'
 
 /**
@@ -8,9 +8,6 @@ import { urgentLayer } from './urgentLayer'
  * reach over dialogs and over a full-screen video, and toasts keep clear of it. Each child places itself in the window.
  */
 export function AlwaysWithinReach({ children }: { children: ReactNode }) {
-  useLayoutEffect(() => {
-    arrangeToasts()
-    return () => void setTimeout(arrangeToasts)
-  }, [])
+  useToastsAside()
   return createPortal(children, urgentLayer())
 }

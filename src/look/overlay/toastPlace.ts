@@ -1,3 +1,5 @@
+import { useLayoutEffect } from 'react'
+
 /** Part of the window, in its pixels. */
 export interface Box {
   left: number
@@ -60,12 +62,33 @@ function watch(elements: readonly Element[]): void {
     }
 }
 
+const NOTICE_ROOM = '--notice-room'
+
+/** A notice that stays would cover what others write: chats leave it room. Behind a dialog, where it is hidden, nothing moves. */
+function leaveRoom(toasts: readonly HTMLElement[]): void {
+  const { style } = document.documentElement
+  const staying = toasts.filter((toast) => toast.matches('.patient'))
+  if (staying.length === 0) style.removeProperty(NOTICE_ROOM)
+  else if (staying.every((toast) => toast.checkVisibility()))
+    style.setProperty(NOTICE_ROOM, `${boxOf(staying.at(-1)!).bottom - boxOf(staying[0]!).top + GAP}px`)
+}
+
+/** For what has such elements: toasts may have come before it, and may stay after it. */
+export function useToastsAside(): void {
+  useLayoutEffect(() => {
+    arrangeToasts()
+    return () => void setTimeout(arrangeToasts)
+  }, [])
+}
+
 /** Puts the toasts where they cover nothing that the user may have to press. */
 export function arrangeToasts(): void {
   const root = document.getElementById('toast-root')
   const all = [...(root?.querySelectorAll<HTMLElement>(':scope > .toast') ?? [])]
-  const toasts = all.filter((toast) => toast.checkVisibility()) // some step aside
+  const isShown = (toast: HTMLElement) => toast.checkVisibility() // some step aside
+  const toasts = all.filter(isShown).toSorted((a, b) => a.offsetTop - b.offsetTop)
   root?.removeAttribute('style')
+  leaveRoom(all)
   const [first, last] = [toasts[0], toasts.at(-1)]
   if (!root || !first || !last) {
     host?.style.removeProperty(TOAST_ROOM)
@@ -74,7 +97,7 @@ export function arrangeToasts(): void {
     return
   }
   const covered = document.querySelectorAll<HTMLElement>(
-    `.ui-overlay :is(${PANELS}, [${CLEAR_OF_TOASTS}]), .ui-urgent-layer > *`,
+    `.ui-overlay :is(${PANELS}), [${CLEAR_OF_TOASTS}], .ui-urgent-layer > *`,
   )
   const obstacles = [...covered].filter((element) => !element.closest('[inert]'))
   const box = { ...boxOf(first), bottom: boxOf(last).bottom }
