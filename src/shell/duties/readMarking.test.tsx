@@ -90,3 +90,24 @@ test('whoever looks at a group while his line was gone for a moment has read eac
   }
   for (const id of ['m1', 'm2']) expect(sent.join()).toContain(`id="${id}"`)
 })
+
+test('whoever comes back to an open chat and leaves it at once keeps the number of what came meanwhile', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { setContacts, setActive } = useSession.getState()
+  setContacts([{ jid: boris, name: 'Борис' }])
+  setActive(boris)
+  useShell.setState({ screen: 'rooms' })
+  const text = xml('message', { type: 'chat', from: `${boris}/1`, to: anna, id: 'm' }, xml('body', {}, 'Привет'))
+  await handleChatMessage(text)
+  for (const [ms, unread] of [
+    [300, 1],
+    [700, 0],
+  ] as const) {
+    useShell.setState({ screen: 'chats' })
+    await vi.advanceTimersByTimeAsync(ms)
+    useShell.setState({ screen: 'rooms' })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(contactOf(boris)?.unread).toBe(unread)
+  }
+})

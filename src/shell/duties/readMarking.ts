@@ -45,6 +45,8 @@ export function markReadWhileLooking(): void {
   let timer: ReturnType<typeof setTimeout> | undefined
   /** When he began to look. */
   let since = 0
+  /** The chat was open before. What came meanwhile keeps its number until he has looked. */
+  let cameBack = false
   let hideView = () => {}
   const openChat = () => useSession.getState().activeJid
 
@@ -52,16 +54,15 @@ export function markReadWhileLooking(): void {
     const chat = openChat()
     clearTimeout(timer)
     if (!chat || !(await isViewing(bareJid(chat))) || openChat() !== chat) return
-    onChatOpened(chat)
     clearTimeout(timer)
     const rest = since + READING_MS - Date.now()
+    if (rest <= 0 || !cameBack) onChatOpened(chat)
     if (rest <= 0) return tellHowFarRead(chat) // he may turn away in the same moment
-    timer = setTimeout(async () => {
-      if (openChat() === chat && (await isViewing(bareJid(chat)))) tellHowFarRead(chat)
-    }, rest)
+    timer = setTimeout(() => void look(), rest)
   }
   const lookAnew = () => {
     since = Date.now()
+    cameBack = true
     void look()
   }
   const comeBack = () => {
@@ -78,7 +79,7 @@ export function markReadWhileLooking(): void {
   }
 
   useSession.subscribe((now, before) => {
-    if (now.activeJid !== before.activeJid) since = Date.now()
+    if (now.activeJid !== before.activeJid) [since, cameBack] = [Date.now(), false]
     if (now.activeJid !== before.activeJid || now.conn !== before.conn) openChatAnew()
     // The archive brings what was missed also into the chat that is before the user's eyes.
     else if (now.contacts !== before.contacts && unreadIn(now) > unreadIn(before)) void look()
