@@ -204,7 +204,7 @@ async function begin(): Promise<Life> {
       does: (device, { pick }) => {
         const chat = pick(family.directChatsOf(device))
         removed.set(device.name + chat, Date.now())
-        device.does(({ useSession }) => useSession.getState().removeChatLocal(family.jidOf(device, chat)))
+        return family.remove(device, chat)
       },
     },
   }

@@ -160,7 +160,7 @@ async function begin(): Promise<Life> {
       const thing = message.retracted ? undefined : thingOf(chat, message.id)
       return thing && which(thing, message) ? [{ thing, message }] : []
     })
-    return { ...pick(found, ({ thing }) => thing.number), jid: family.jidOf(device, chat) }
+    return pick(found, ({ thing }) => thing.number)
   }
 
   /** What pages do with each file that comes before somebody's eyes. */
@@ -393,14 +393,9 @@ async function begin(): Promise<Life> {
     'takes back': {
       often: 5,
       does: (device, choice) => {
-        const { thing, message, jid } = pickThing(device, choice, ({ by }) => by.person === device.person)
+        const { thing, message } = pickThing(device, choice, ({ by }) => by.person === device.person)
         thing.isTakenBack = true
-        device.does(({ dropQueuedText, dropFileOf, deleteMessagesForMe, retractMessages }) => {
-          const { id, mediaKind } = message
-          const isOnlyHere = dropQueuedText(id) === 'queued' || (mediaKind === 'videonote' && dropFileOf(id))
-          const erase = isOnlyHere ? deleteMessagesForMe : retractMessages
-          erase(jid, [message])
-        })
+        return family.deleteForAll(device, thing.chat, message)
       },
     },
     'takes out of the pack': {
@@ -419,10 +414,10 @@ async function begin(): Promise<Life> {
     deletes: {
       often: 2,
       does: (device, choice) => {
-        const { thing, message, jid } = pickThing(device, choice, () => true)
+        const { thing, message } = pickThing(device, choice, () => true)
         if (message.receipt === 'sending') thing.isOpen = true
         thing.hiddenOn.add(device)
-        device.does(({ deleteMessagesForMe }) => deleteMessagesForMe(jid, [message]))
+        return family.deleteForMe(device, thing.chat, message)
       },
     },
     clears: {
@@ -438,7 +433,7 @@ async function begin(): Promise<Life> {
           const isOnItsWay = message?.receipt === 'sending' || waiting.some(({ messageId }) => messageId === thing.id)
           if (isOnItsWay || (thing.by === device && thing.id === undefined)) thing.isOpen = true
         }
-        device.does(({ useSession }) => useSession.getState().clearChat(family.jidOf(device, chat)))
+        return family.clear(device, chat)
       },
     },
     reloads: {

@@ -257,7 +257,7 @@ async function begin(): Promise<Life> {
           const chat = choice.pick(family.chatsOf(device))
           const message = pickText(device, chat, choice, ({ omemoError }) => !omemoError)
           await openChat(device, chat)
-          device.does(({ deleteMessagesForMe }) => deleteMessagesForMe(family.jidOf(device, chat), [message]))
+          await family.deleteForMe(device, chat, message)
         },
       },
       'deletes for all': {
@@ -265,10 +265,7 @@ async function begin(): Promise<Life> {
         does: (device, choice) => {
           const chat = choice.pick(family.chatsOf(device))
           const message = pickText(device, chat, choice, ({ mine }) => mine)
-          device.does(({ dropQueuedText, deleteMessagesForMe, retractMessages }) => {
-            const erase = dropQueuedText(message.id) === 'queued' ? deleteMessagesForMe : retractMessages
-            erase(family.jidOf(device, chat), [message])
-          })
+          return family.deleteForAll(device, chat, message)
         },
       },
       clears: {
@@ -276,7 +273,7 @@ async function begin(): Promise<Life> {
         does: (device, { pick }) => {
           const chat = pick(family.chatsOf(device))
           empty(device, chat)
-          device.does(({ useSession }) => useSession.getState().clearChat(family.jidOf(device, chat)))
+          return family.clear(device, chat)
         },
       },
       'removes the chat': {
@@ -286,7 +283,7 @@ async function begin(): Promise<Life> {
           empty(device, chat)
           removed.get(device)!.add(chat)
           if (open.get(device) === chat) open.delete(device)
-          device.does(({ useSession }) => useSession.getState().removeChatLocal(family.jidOf(device, chat)))
+          return family.remove(device, chat)
         },
       },
       'archives or takes back': {

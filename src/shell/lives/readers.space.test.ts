@@ -1,6 +1,6 @@
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { BackupEnvelope } from '@/crypto/backup/backupFile'
-import { type Parts, type TestDevice } from '@/shell/testing/device'
+import type { TestDevice } from '@/shell/testing/device'
 import { GROUPS, moveIn, nameOf } from '@/shell/testing/family'
 import { type Choice, type Life, lives, type Step } from '@/shell/testing/life'
 import { type Mind, Minds } from '@/shell/testing/minds'
@@ -109,12 +109,12 @@ async function begin(): Promise<Life> {
   minds.meet()
   await family.meetInGroups()
   family.devices.forEach((device) => minds.allowAll(device))
-  const change = (does: (jid: string, message: ChatMessage, program: Parts) => void): Step => ({
+  const change = (does: (device: TestDevice, chat: string, message: ChatMessage) => unknown): Step => ({
     often: 3,
     does: (device, choice) => {
-      const { text, message, jid } = pickText(device, choice, (writer) => writer === device)
+      const { text, message } = pickText(device, choice, (writer) => writer === device)
       text.isChanged = true
-      if (message) device.does((program) => does(jid, message, program))
+      return message && does(device, text.chat, message)
     },
   })
 
@@ -129,8 +129,10 @@ async function begin(): Promise<Life> {
         text.id = family.write(device, chat, words)
       },
     },
-    edits: change((jid, message, { correctMessage }) => correctMessage(jid, message.id, `${message.body}!`)),
-    'takes back': change((jid, message, { retractMessages }) => retractMessages(jid, [message])),
+    edits: change((device, chat, { id, body }) =>
+      device.does(({ correctMessage }) => correctMessage(family.jidOf(device, chat), id, `${body}!`)),
+    ),
+    'takes back': change(family.deleteForAll),
     'reacts to': {
       often: 5,
       does: (device, choice) => {

@@ -96,7 +96,6 @@ async function begin(): Promise<Life> {
       text.keys = new Set([...(text.keys ?? keys.keys())].filter((key) => keys.has(key)))
     }
     device.onStarted = () => {
-      device.does(({ useConfirmDialog }) => useConfirmDialog.subscribe((question) => question?.answer(true)))
       device.does(({ useSession }) => useSession.subscribe(() => see(device)))
       const { tremzorchat } = window as { tremzorchat?: object }
       const notifyShow = ({ peerJid = '', title }: { title: string; peerJid?: string }) => {
@@ -329,9 +328,9 @@ async function begin(): Promise<Life> {
         often: 2,
         may: ({ isReady }) => isReady,
         does: (device, choice) => {
-          const { text, jid, message } = pickOwn(device, choice)
+          const { text, message } = pickOwn(device, choice)
           text.isDeleted = true
-          device.does(({ retractMessages }) => retractMessages(jid, [message]))
+          return family.deleteForAll(device, text.room, message)
         },
       },
       /** More than a room repeats to whoever enters, and more than a page of its archive. */

@@ -14,6 +14,7 @@ export type Platform = 'web' | 'desktop' | 'phone'
 async function loadParts() {
   return {
     ...(await import('@/calls/engineDoor')),
+    ...(await import('@/chat/actions/deleteMessages')),
     ...(await import('@/chat/actions/forwardMessage')),
     ...(await import('@/chat/composer/sendAttachments')),
     ...(await import('@/chat/menus/clearChats')),
@@ -115,6 +116,7 @@ async function startProgram(platform: Platform, wireMore?: WireMore) {
   const { reviveConnection } = await import('@/shell/duties/reconnectKicks')
   const { useShell } = await import('@/shell/main/shellStore')
   const parts = await loadParts()
+  parts.useConfirmDialog.subscribe((question) => question?.answer(true)) // nobody thinks better of it
   await decisionsRestored()
   await wireMore?.()
   wireCalls()

@@ -59,6 +59,18 @@ export class Family {
     return written.id
   }
 
+  deleteForMe = (device: TestDevice, chat: string, message: ChatMessage): Promise<void> =>
+    device.does(({ askToDeleteForMe }) => askToDeleteForMe(this.jidOf(device, chat), message))
+  deleteForAll = (device: TestDevice, chat: string, message: ChatMessage): Promise<void> =>
+    device.does(({ askToDeleteForEveryone }) =>
+      askToDeleteForEveryone(this.jidOf(device, chat), message, GROUPS.includes(chat)),
+    )
+  clear = (device: TestDevice, chat: string): Promise<void> =>
+    device.does(({ clearChatHistory }) => clearChatHistory(this.jidOf(device, chat)))
+  /** Only a chat of two: whoever removes a group leaves it. */
+  remove = (device: TestDevice, chat: string): Promise<void> =>
+    device.does(({ deleteChat }) => deleteChat({ peer: this.jidOf(device, chat), room: false, unroster: false }))
+
   /** Everybody scrolls up in all his chats: plain pages read them from the archive only then. */
   async scrollUp(isNeeded = ({ platform }: TestDevice): boolean => platform === 'web'): Promise<void> {
     for (const device of this.devices)

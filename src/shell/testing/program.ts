@@ -110,6 +110,7 @@ export class Program {
         hasFocus: () => this.isFront,
         hidden: false,
         visibilityState: 'visible',
+        querySelectorAll: () => [],
       }),
       navigator: { locks: disk.locks.asPageSeesThem(this), onLine: true, geolocation: this.gps },
     }

@@ -215,21 +215,19 @@ export class Texts {
     'deletes for all': {
       often: 3,
       does: (device, choice) => {
-        const { text, message, jid } = this.pick(device, choice, (one) => this.isOwn(device, one))
+        const { text, message } = this.pick(device, choice, (one) => this.isOwn(device, one))
         text.isDeleted = true
         this.change(device, text)
-        device.does(({ dropQueuedText, deleteMessagesForMe, retractMessages }) =>
-          dropQueuedText(text.id) === 'queued' ? deleteMessagesForMe(jid, [message]) : retractMessages(jid, [message]),
-        )
+        return this.family.deleteForAll(device, text.chat, message)
       },
     },
     deletes: {
       often: 2,
       does: (device, choice) => {
-        const { text, message, jid } = this.pick(device, choice, () => true)
+        const { text, message } = this.pick(device, choice, () => true)
         if (message.receipt === 'sending') text.isOpen = true
         text.hiddenOn.add(device)
-        device.does(({ deleteMessagesForMe }) => deleteMessagesForMe(jid, [message]))
+        return this.family.deleteForMe(device, text.chat, message)
       },
     },
     'reacts to': {
@@ -248,7 +246,7 @@ export class Texts {
       does: (device, { pick }) => {
         const chat = pick(this.family.chatsOf(device))
         this.empty(device, chat)
-        device.does(({ useSession }) => useSession.getState().clearChat(this.family.jidOf(device, chat)))
+        return this.family.clear(device, chat)
       },
     },
     'removes the chat': {
@@ -256,8 +254,8 @@ export class Texts {
       does: (device, { pick }) => {
         const chat = pick(this.family.directChatsOf(device))
         this.empty(device, chat)
-        device.does(({ useSession }) => useSession.getState().removeChatLocal(this.family.jidOf(device, chat)))
         this.removedOn(device).add(chat)
+        return this.family.remove(device, chat)
       },
     },
     'starts and writes': {
