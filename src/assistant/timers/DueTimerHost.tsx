@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { useAssistantAccount } from '@/assistant/account'
 import { ringDue } from '@/assistant/timers/dueAlarm'
 import { watchTimers } from '@/assistant/timers/dueWatcher'
@@ -12,13 +12,12 @@ import { Notice } from '@/look/controls/Notice'
 export function DueTimerHost({ blocked }: { blocked: boolean }) {
   const jid = useAssistantAccount()
   const { timers } = timersStore()
-  const busy = useRef(blocked)
-  useEffect(() => void (busy.current = blocked), [blocked])
+  const isBusy = useEffectEvent(() => blocked)
   useEffect(() => {
     let endRinging = () => {}
     const ring = (due: readonly NamedTimer[]) => {
       endRinging()
-      endRinging = ringDue(due, () => busy.current)
+      endRinging = ringDue(due, () => isBusy())
     }
     const stop = watchTimers(jid, ring, timerSignalReady)
     return () => {

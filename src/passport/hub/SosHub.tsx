@@ -41,14 +41,13 @@ const TABS = [
 
 const listed = ([, ...directions]: readonly string[]) => directions.join(', ').toLocaleLowerCase('ru')
 
-interface CatalogueProps {
+interface Shown {
   side: Side
   /** What was looked for on the other side. */
   asked: string
-  onOther: (search: string) => void
 }
 
-function Catalogue({ side, asked, onOther }: CatalogueProps) {
+function Catalogue({ side, asked, onOther }: Shown & { onOther: (next: Shown) => void }) {
   const { directions, topics, search: label, placeholder, anything } = SIDES[side]
   const [direction, setDirection] = useState(directions[0]!)
   const [search, setSearch] = useState(asked)
@@ -69,7 +68,9 @@ function Catalogue({ side, asked, onOther }: CatalogueProps) {
         ))}
       </div>
       {elsewhere > 0 && (
-        <Button onClick={() => onOther(search)}>{`Есть во вкладке «${other.label}»: ${elsewhere}`}</Button>
+        <Button
+          onClick={() => onOther({ side: other.id, asked: search })}
+        >{`Есть во вкладке «${other.label}»: ${elsewhere}`}</Button>
       )}
       {rows.length === 0 && elsewhere === 0 && <p>Ничего не нашлось – опишите задачу своими словами ниже.</p>}
       <div className="hub-offers">
@@ -104,7 +105,7 @@ function Catalogue({ side, asked, onOther }: CatalogueProps) {
 
 /** Help with technical trouble: a task is chosen here, and a person answers in Telegram. */
 export function SosHub() {
-  const [{ side, asked }, setShown] = useState<{ side: Side; asked: string }>({ side: 'company', asked: '' })
+  const [{ side, asked }, setShown] = useState<Shown>({ side: 'company', asked: '' })
   return (
     <HubPage>
       <p className="hub-lead">
@@ -117,12 +118,7 @@ export function SosHub() {
         </HelpPopover>
       </p>
       <Tabs label="Кому нужна помощь" tabs={TABS} value={side} onChange={(next) => setShown({ side: next, asked: '' })}>
-        <Catalogue
-          key={side}
-          side={side}
-          asked={asked}
-          onOther={(search) => setShown({ side: side === 'company' ? 'people' : 'company', asked: search })}
-        />
+        <Catalogue key={side} side={side} asked={asked} onOther={setShown} />
       </Tabs>
     </HubPage>
   )

@@ -54,12 +54,8 @@ export function LogoutButton({ danger = false }: { danger?: boolean }) {
   const [leaving, setLeaving] = useState(false) // on a dead connection the goodbye takes seconds
   const logout = async () => {
     const lost = await lostMessages()
-    if (
-      !(await confirmAction(`${lost}Выйти из аккаунта?${whatStays()}${whatIsListed()}`, 'Выйти', {
-        danger: lost !== '',
-      }))
-    )
-      return
+    const question = `${lost}Выйти из аккаунта?${whatStays()}${whatIsListed()}`
+    if (!(await confirmAction(question, 'Выйти', { danger: lost !== '' }))) return
     setLeaving(true)
     useSettings.getState().setOpen(false) // it would spring up again over the next account
     await logoutXmpp().finally(() => setLeaving(false))
