@@ -16,7 +16,8 @@ const CHANGE =
 const STATUS = /^(?:сколько осталось на таймере|статус таймера|покажи таймер)(?: (.*))?$/iu
 const START = /^(?:(?:поставь|запусти|заведи|установи|включи)(?:те)? )?таймер(?: (.*))?$/iu
 
-const REMIND = /^(?:напомни|разбуди|поставь будильник)(?:те)?(?: мне| меня)?[ ,:]+(.+)$/iu
+const REMIND = /^(?:напомни(?:ть)?|разбуди|поставь будильник)(?:те)?(?:-ка)?(?: мне| меня)?[ ,:]+(.+)$/iu
+const REMIND_LATER = /^(через .+?) (?:напомни|разбуди)(?:те)?(?:-ка)?(?: мне| меня)?(?:[ ,:]+(.+))?$/iu
 
 /** The focus timer is another one. */
 const isFocus = (name = '') => lowerCaseRu(name) === 'фокуса'
@@ -31,7 +32,8 @@ export function parseTimerCommand(text: string): AssistantIntent | null {
     const kind = pause ? 'timer-pause' : resume ? 'timer-resume' : 'timer-cancel'
     return { kind, name: unquoteTimerName(changed ?? '') }
   }
-  const reminder = REMIND.exec(text)?.[1]
+  const [, when, later = ''] = REMIND_LATER.exec(text) ?? []
+  const reminder = when ? `${when} ${later}`.trim() : REMIND.exec(text)?.[1]
   if (reminder) return remindCommand(reminder)
   const status = STATUS.exec(text)
   if (status && !isFocus(status[1])) return { kind: 'timer-status', name: unquoteTimerName(status[1] ?? '') }
@@ -90,16 +92,29 @@ function startCommand(rest: string): AssistantIntent {
   return { kind: 'timer-start', seconds, name }
 }
 
+/** No timer runs for days. */
+const DAYS = /^(?:дн(?:я|ей)|день|сут(?:ки|ок)|недел|месяц|год|лет(?: |$))/iu
+const ANOTHER_DAY = /^(?:после)?завтра(?: |$)|^в[ов]? (?:понедельник|вторник|сред|четверг|пятниц|суббот|воскресенье)/iu
+
+/** "час пятнадцать" are 75 minutes, but in "час две таблетки" the hour ends before the number. */
+function plainDuration(said: string): string | undefined {
+  if (parseDuration(said) > 0) return said
+  const withMinutes = `${said} минут`
+  return (parseDuration(withMinutes) / 60) % 60 >= 10 ? withMinutes : undefined
+}
+
 /** "через час выключить суп" or "выключить суп через час" is a timer; for a day or an hour of the clock there is none. */
 function remindCommand(rest: string): AssistantIntent {
   const [, before = '', after = ''] = /^(?:(.+) )?через (.+)$/iu.exec(rest) ?? []
-  const words = after.split(' ')
-  const length = words.findLastIndex((_word, at) => parseDuration(words.slice(0, at + 1).join(' ')) > 0) + 1
-  if (length === 0)
+  const words = after.replace(/(?<=(?:^|[ 0-9])(?:ч|мин|сек))\./giu, '').split(' ')
+  const durations = words.map((_word, at) => plainDuration(words.slice(0, at + 1).join(' ')))
+  const last = durations.findLastIndex(Boolean)
+  const more = words.slice(last + 1).join(' ')
+  if (last < 0 || DAYS.test(more) || ANOTHER_DAY.test(before))
     return {
       kind: 'invalid',
       text: 'Напомнить в нужный час или день не могу. Могу поставить таймер, самое большее на сутки: «Напомни через час выключить суп».',
     }
-  const name = [before, ...words.slice(length)].join(' ').trim()
-  return startCommand(`${name && `«${name}» `}на ${words.slice(0, length).join(' ')}`)
+  const name = `${before} ${more}`.trim()
+  return startCommand(`${name && `«${name}» `}на ${durations[last]}`)
 }

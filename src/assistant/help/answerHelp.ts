@@ -1,6 +1,6 @@
 import { lowerCaseRu } from '@/assistant/commands/foldRussian'
 import { canUseVoice, voiceMissingText } from '@/assistant/voice/voiceSession'
-import { type HelpTopic, helpTopicsFor } from '@/assistant/help/helpTopics'
+import { type HelpTopic, helpTopics, helpTopicsFor } from '@/assistant/help/helpTopics'
 
 interface HelpAnswer {
   text: string
@@ -49,12 +49,15 @@ export function answerHelpQuestion(question: string, jokeIndex: number, relay = 
   )
 }
 
+const GENERAL_TOPIC = helpTopics[0]!.title
+
 function topicAnswer(text: string, joke: string | undefined, relay: boolean): HelpAnswer | undefined {
   let best: HelpTopic | undefined
   let most = 0
   for (const topic of helpTopicsFor(relay)) {
     const score = topic.keywords.filter((keyword) => ` ${text}`.includes(keyword)).length
-    if (score > most) [best, most] = [topic, score]
+    const isCloser = score === most && topic.everyday && best?.title === GENERAL_TOPIC
+    if (score > most || isCloser) [best, most] = [topic, score]
   }
   return best && { text: best.answer, entry: best, aside: best.factual ? undefined : joke }
 }

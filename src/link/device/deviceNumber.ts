@@ -10,6 +10,10 @@ export function normalizeDeviceNumber(text: string): string | null {
   return /^[0-9]{9}$/.test(digits) ? digits : null
 }
 
+/** What somebody pastes may have words and a time around the number. */
+export const withoutWords = (text: string): string =>
+  /(?<![0-9])(?:[0-9]{3}[\s-]?){2}[0-9]{3}(?![0-9])/.exec(text)?.[0] ?? text
+
 /** In three groups, as people read it aloud. */
 export const formatDeviceNumber = (text: string): string =>
   normalizeDeviceNumber(text)?.replace(/^(...)(...)/, '$1 $2 ') ?? text

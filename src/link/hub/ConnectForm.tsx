@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { formatAgo } from '@/link/book/formatAgo'
-import { normalizeDeviceNumber } from '@/link/device/deviceNumber'
+import { normalizeDeviceNumber, withoutWords } from '@/link/device/deviceNumber'
 import type { LinkedComputer } from '@/link/hub/hubLists'
 import type { Connecting } from '@/link/hub/useConnecting'
 import { endLinkSession } from '@/link/session/endSession'
@@ -72,7 +72,7 @@ export const ConnectForm = ({ connecting, busy }: { connecting: Connecting; busy
       autoComplete="off"
       placeholder="123 456 789"
       value={connecting.number}
-      onChange={(event) => connecting.setNumber(event.target.value)}
+      onChange={(event) => connecting.setNumber(withoutWords(event.target.value))}
     />
     <ByPassword connecting={connecting} />
     <Button type="submit" kind="filled" wide disabled={busy || !normalizeDeviceNumber(connecting.number)}>

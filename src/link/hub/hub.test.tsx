@@ -79,7 +79,7 @@ it('whoever hasn’t taken his code isn’t listed as linked, and a press on him
 it('a number leads to the contact whose device is linked, and to nobody when there are two', async () => {
   link(BORIS)
   await open()
-  type('Номер компьютера Windows', '222 333-444')
+  type('Номер компьютера Windows', 'Мой номер 222 333-444, 18:30')
   await submit()
   expect(connectToContact).toHaveBeenCalledExactlyOnceWith(BORIS, NUMBER)
   link(VERA)

@@ -1,7 +1,7 @@
 import { type ReactNode, useRef } from 'react'
 import { isMobileShell } from '@/core/platform/detect'
 import { copyText } from '@/core/window/copyText'
-import { formatDeviceNumber, padDeviceNumber } from '@/link/device/deviceNumber'
+import { formatDeviceNumber, padDeviceNumber, withoutWords } from '@/link/device/deviceNumber'
 import { ownLinkKind } from '@/link/frames/packet'
 import { LinkQrImage } from '@/link/pairing/QrImage'
 import { usePairing } from '@/link/pairing/usePairing'
@@ -172,7 +172,7 @@ const CreateForm = ({ pairing, locked }: { pairing: Pairing; locked: boolean }) 
       placeholder="123 456 789"
       value={pairing.number}
       disabled={locked}
-      onChange={(event) => pairing.setNumber(event.target.value)}
+      onChange={(event) => pairing.setNumber(withoutWords(event.target.value))}
     />
     <Button type="submit" kind="filled" disabled={locked || !pairing.validNumber}>
       Создать код
