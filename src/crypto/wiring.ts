@@ -12,6 +12,7 @@ import { noteRefusals } from '@/crypto/backup/refusalNote'
 import { isAuthenticatedControl, openControl } from '@/crypto/control/openControl'
 import { sealControl } from '@/crypto/control/sealControl'
 import { areKeysFree } from '@/crypto/keys/browserLock'
+import { saveWaitingKeys } from '@/crypto/keys/keyChanges'
 import { areKeysUnsaved } from '@/crypto/keys/snapshotStores'
 import { decryptMessage } from '@/crypto/manager/decryptMessage'
 import { isDeviceListAnswered, knownDeviceIds } from '@/crypto/manager/deviceLists'
@@ -64,6 +65,7 @@ export function wireEncryption(): void {
     areKeysFree,
     decryptMessage,
     openTogether,
+    saveWaitingKeys,
     isRefusedWriting,
     awaitsDecision,
     isTrusted: isTrustedDevice,

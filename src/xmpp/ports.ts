@@ -116,6 +116,8 @@ export const encryption = ports({
   decryptMessage: (_message: Element, _options?: DecryptOptions): Promise<Opened> => Promise.resolve({ is: 'later' }),
   /** Decrypts a page of archived messages ahead of `decryptMessage`, much faster than one by one. Never rejects. */
   openTogether: (_messages: readonly ArchivedMessage[], _wereRead?: boolean): Promise<void> => Promise.resolve(),
+  /** To be called before anybody notes that such messages needn't be read again. Rejects when that fails. */
+  saveWaitingKeys: (_account: string): Promise<void> => Promise.resolve(),
   /** Whether the user refused the device before it wrote this. */
   isRefusedWriting: (_sender: string, _device: number | undefined, _ts: number): boolean => false,
   /** Whether what the device writes stays closed until the user has decided on it. */

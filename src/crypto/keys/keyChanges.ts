@@ -25,8 +25,11 @@ const gatherings = new Map<string, Gathering>()
 /** The keys of a year are two megabytes, and each friend on the map says every 15 s where he is. */
 const SAVED_WITHIN_MS = 60_000
 let savingLater: ReturnType<typeof setTimeout> | undefined
+/** The worker that alone knows them: when it dies, they are lost. */
+let waitingIn: number | undefined
 
 function saveLater(owner: string): void {
+  waitingIn ??= currentGeneration()
   savingLater ??= setTimeout(() => {
     savingLater = undefined
     runWorkerOperation(async () => {
@@ -35,11 +38,22 @@ function saveLater(owner: string): void {
   }, SAVED_WITHIN_MS)
 }
 
-function saveNow(owner: string): Promise<void> {
+async function saveNow(owner: string): Promise<void> {
   clearTimeout(savingLater)
   savingLater = undefined
-  return commitWorkerDump(owner)
+  await commitWorkerDump(owner)
+  if (waitingIn === currentGeneration()) waitingIn = undefined
 }
+
+/** Saves what may wait. Rejects when that fails, or something of it was lost since the last time. */
+export const saveWaitingKeys = (account: string): Promise<void> =>
+  withAccountKeys(account, async (owner) => {
+    const knownTo = waitingIn
+    if (knownTo === undefined) return
+    waitingIn = undefined
+    if (knownTo !== currentGeneration()) throw new Error('OMEMO keys that waited are lost')
+    await saveNow(owner)
+  })
 
 /**
  * Runs a change of the account's keys and answers once it is saved. Saving takes far longer than most changes, so those

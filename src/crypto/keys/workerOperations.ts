@@ -176,10 +176,13 @@ export type KeyBatch = typeof keyRequests
 /**
  * Does many key operations as one, with nothing else in between, and saves their changes before it answers, also when
  * `work` throws. A failed one leaves the others standing. `work` must not wait for any other operation of this file: it
- * would wait for ever.
+ * would wait for ever. `maySaveLater`: as `changeKeys` says.
  */
-export const workerBatch = <T>(account: string, work: (keys: KeyBatch) => Promise<T>): Promise<T> =>
-  changeKeys(account, () => work(keyRequests))
+export const workerBatch = <T>(
+  account: string,
+  work: (keys: KeyBatch) => Promise<T>,
+  options?: { maySaveLater: boolean },
+): Promise<T> => changeKeys(account, () => work(keyRequests), options)
 
 export const workerEncryptKey = (account: string, ...key: Parameters<KeyBatch['encryptKey']>): Promise<WrappedKey> =>
   workerBatch(account, (keys) => keys.encryptKey(...key))

@@ -36,9 +36,10 @@ interface Closed {
 }
 
 /**
- * Decrypts archived messages, oldest first, and saves the sessions once for all of them. `decryptMessage` then finds
- * their texts ready, and handles whatever failed here. `wereRead`: mostly, so that old keys are looked for first. The
- * first text of a session that is long forgotten would begin it anew, and the next answer would go there.
+ * Decrypts archived messages, oldest first. `decryptMessage` then finds their texts ready, and handles whatever failed
+ * here. The sessions may be saved later: after a crash the archive is read again from where `saveWaitingKeys` was last
+ * asked. `wereRead`: mostly, so that old keys are looked for first. The first text of a session that is long forgotten
+ * would begin it anew, and the next answer would go there.
  */
 export async function openTogether(messages: readonly ArchivedMessage[], wereRead = false): Promise<void> {
   const { deviceId } = omemo
@@ -69,7 +70,9 @@ async function openAll(messages: readonly ArchivedMessage[], deviceId: number, w
   if (readable.length < 2) return // nothing is gained for a single message
 
   // All at once: the worker takes them in this order, and never waits for the next.
-  const texts = await workerBatch(account, (keys) => Promise.all(readable.map((one) => openOne(one, keys, capture))))
+  const texts = await workerBatch(account, (keys) => Promise.all(readable.map((one) => openOne(one, keys, capture))), {
+    maySaveLater: !wereRead,
+  })
   capture.check()
   for (const [place, text] of texts.entries()) if (text !== null) opened.set(readable[place]!.message, text)
   log.info('omemo', 'archived messages opened together', {

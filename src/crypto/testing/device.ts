@@ -29,6 +29,7 @@ export async function openTestDevice(person: Person) {
   const decryption = await import('@/crypto/manager/decryptMessage')
   const { canEncrypt } = await import('@/crypto/manager/readiness')
   const { killWorker } = await import('@/crypto/keys/workerClient')
+  const { saveWaitingKeys } = await import('@/crypto/keys/keyChanges')
   const { openTogether } = await import('@/crypto/manager/openTogether')
   const listing = await import('@/crypto/manager/deviceListing')
   const { omemo } = await import('@/crypto/manager/managerState')
@@ -87,6 +88,7 @@ export async function openTestDevice(person: Person) {
     completeOwnKeys,
     killWorker,
     openTogether,
+    saveWaitingKeys,
     sealControl,
     handleChatMessage,
     applyOwnChange,

@@ -40,7 +40,7 @@ const encryptedFor = (id: string, device: number, by = 1) =>
   )
 
 beforeEach(() => {
-  vi.useFakeTimers({ now: Date.parse('2026-05-01T13:00:00Z'), toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  vi.useFakeTimers({ now: Date.parse('2026-05-01T14:00:00Z'), toFake: ['Date', 'setTimeout', 'clearTimeout'] })
   localStorage.clear()
   useChatPrefs.setState(useChatPrefs.getInitialState())
   useChatPrefs.getState().patch(anna, { since: Date.now() })
@@ -105,7 +105,7 @@ test('all that came is unread, also where one run ends and the next begins withi
   useSession.getState().markRead(boris)
   const [first, later] = [archive.stampOf(0), archive.stampOf(60)]
   archive.stampOf = (place) => (place === 0 ? first : later)
-  archive.messages.push(...Array.from({ length: 1499 }, receipt), text('last of a run'), text('first of the next'))
+  archive.messages.push(...Array.from({ length: 5699 }, receipt), text('last of a run'), text('first of the next'))
   expect((await catchUpArchive()).added).toBe(2)
   expect(useSession.getState().totalUnread()).toBe(2)
 })
@@ -125,12 +125,12 @@ test('a slow catch-up gets further with every connection, though none of them la
   setXmpp(archive.client)
   archive.pages = 0
   await catchUpArchive()
-  expect(archive.pages).toBe(4)
+  expect(archive.pages).toBe(3)
   expect(bodies()).toHaveLength(300)
 })
 
 test('a full storage doesn’t keep a first catch-up at its beginning', async () => {
-  archive.messages = Array.from({ length: 1600 }, (_, n) => text(`m${n}`))
+  archive.messages = Array.from({ length: 5800 }, (_, n) => text(`m${n}`))
   const full = vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
     throw new DOMException('full', 'QuotaExceededError')
   })
@@ -138,7 +138,7 @@ test('a full storage doesn’t keep a first catch-up at its beginning', async ()
   await catchUpArchive()
   full.mockRestore()
   storeHeldItems()
-  expect(bodies()).toHaveLength(1600)
+  expect(bodies()).toHaveLength(5800)
 })
 
 test('what the shell has not stored yet is read again after a crash', async () => {
@@ -166,7 +166,7 @@ test('texts that never open hold up neither the newest one nor the next start', 
   archive.messages = [
     encryptedFor('other', 8),
     encryptedFor('lost', 7, 7),
-    ...Array.from({ length: 1600 }, receipt),
+    ...Array.from({ length: 5800 }, receipt),
     encryptedFor('ours', 7),
     text('new'),
   ]
@@ -174,7 +174,7 @@ test('texts that never open hold up neither the newest one nor the next start', 
   expect(bodies()).toContain('new')
   expect(useSession.getState().totalUnread()).toBe(0) // the past of a new device is no news
   // The one with a key for this device may open later, so reading begins before it.
-  expect(loadArchiveSyncPoint(anna).lastId).toBe('1601')
+  expect(loadArchiveSyncPoint(anna).lastId).toBe('5801')
   archive.pages = 0
   await catchUpArchive()
   expect(archive.pages).toBe(1)
@@ -193,7 +193,7 @@ test('a word of a newer version, which nobody here understands, is read once', a
 
 test.each([
   ['a shell stores it, waits there', true, 1],
-  ['nothing is stored, is read at each start', false, 10],
+  ['nothing is stored, is read at each start', false, 4],
 ])('a text of a device that nobody has decided on, where %s', async (_where, isStored, pages) => {
   if (isStored) window.tremzorchat = { platform: 'win32', historyPut: () => Promise.resolve({ ok: true }) }
   plug(encryption.isReady, () => true)
@@ -218,9 +218,9 @@ test.each([
     readWaitingAgain(anna)
     return starts()
   }
-  expect(await decideOn(2)).toBe(isStored ? 2 : 10)
+  expect(await decideOn(2)).toBe(isStored ? 2 : 4)
   expect(await starts()).toBe(pages)
-  expect(await decideOn(1)).toBe(10)
+  expect(await decideOn(1)).toBe(4)
   expect(await starts()).toBe(pages)
 })
 
@@ -256,16 +256,19 @@ test('what a new device had no keys for is read again once a backup brought them
   expect(useSession.getState().totalUnread()).toBe(0)
 })
 
-test('pages that came while the keys were saved are opened with one save, and all are taken in order', async () => {
+test('over a fast line pages grow and are taken in order, and what opened them is saved once, before the sync point', async () => {
   archive.messages = Array.from({ length: 600 }, (_, n) => text(`m${n}`))
-  const together: number[] = []
-  plug(encryption.openTogether, async ({ length }) => {
-    if (together.push(length) === 1) await vi.waitFor(() => expect(archive.pages).toBeGreaterThanOrEqual(5))
+  const points: unknown[] = []
+  plug(encryption.saveWaitingKeys, async () => {
+    points.push(loadArchiveSyncPoint(anna))
+    if (points.length === 1) throw new Error('disk full')
   })
   await catchUpArchive()
-  expect(Math.max(...together)).toBe(240)
   expect(bodies()).toEqual(archive.messages.map(({ attrs }) => attrs.id))
-  expect(archive.pages).toBe(10)
+  expect(archive.pages).toBe(4)
+  await catchUpArchive()
+  expect(points).toEqual([{}, {}])
+  expect(loadArchiveSyncPoint(anna).lastId).toBe('599')
 })
 
 test('what the server has lost leaves once more, unless the friend has read it or the archive was not read to its end', async () => {

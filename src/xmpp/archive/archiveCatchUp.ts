@@ -31,6 +31,7 @@ import {
   type ArchivePage,
   captureArchiveQuery,
   queryArchive,
+  SMALL_PAGE,
 } from '@/xmpp/archive/archiveQuery'
 import { openReactions } from '@/xmpp/archive/archivedReactions'
 import { closeDirectGaps, noteFilledTo } from '@/xmpp/archive/historyGaps'
@@ -41,6 +42,7 @@ import {
   loadArchiveSyncPoint,
   mergeArchiveSyncPoints,
   saveArchiveSyncPoint,
+  setArchiveBack,
   timesArchiveSetBack,
   type WaitingPoint,
 } from '@/xmpp/archive/syncPoint'
@@ -57,7 +59,6 @@ import type { Reading } from '@/xmpp/receiving/parsedMessage'
 import { takenBy } from '@/xmpp/session/takenBy'
 
 const CATCHUP_DAYS = 14
-const CATCHUP_PAGE_SIZE = 60
 const CATCHUP_MAX_PAGES = 25
 const DAY_MS = 24 * 60 * 60 * 1000
 const FRESH_MS = 30_000
@@ -193,8 +194,6 @@ function takeItem({ account, progress }: Run, { item, reading }: ReadItem, text?
 /** Groups have archives of their own. */
 const ofPeople = (items: readonly ArchiveItem[]) => items.filter(({ msg }) => msg.attrs.type !== 'groupchat')
 
-const openTogether = (items: readonly ArchiveItem[]): Promise<void> => encryption.openTogether(ofPeople(items))
-
 /** A device that was refused rings nowhere, and so calls nobody in vain. */
 function invitesUs({ msg, ts = 0 }: ArchiveItem, account: string): boolean {
   const from = bareJid(msg.attrs.from)
@@ -227,7 +226,7 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   run.lost.noteRead(items)
   const { defer, queue } = replacementQueue()
   const readMarks: { chat: string; id: string }[] = []
-  await openTogether(items)
+  await encryption.openTogether(ofPeople(items))
   owner.check()
   const page: ReadItem[] = []
   for (const item of items) page.push(await readItem(run, timedBy(run.clock, chatOf(item.msg, account), item), defer))
@@ -291,6 +290,17 @@ function callsToldUpTo(account: string): number {
   return Math.max(since, Math.min(serverNow() - DAY_MS, Math.max(0, ...stored))) // some may have come just now
 }
 
+async function areKeysSaved(account: string): Promise<boolean> {
+  try {
+    await encryption.saveWaitingKeys(account)
+    return true
+  } catch (error) {
+    log.warn('mam', 'keys not saved', error)
+    setArchiveBack()
+    return false
+  }
+}
+
 /**
  * Reads the archive since the sync point, or anew where the server doesn't know that one any more. `capped`: more is left
  * after the last page allowed. `whole`: it was read to its end.
@@ -334,11 +344,11 @@ async function runArchiveCatchUp(
   }
   log.marker('MAM_CATCHUP_START', cursor ? `after:${cursor}` : `start:${start}`)
 
-  const ask = async (after: string | undefined) => {
+  const ask = async (after: string | undefined, max: number) => {
     owner.check()
     return queryArchive(client, {
       prefix: 'mamc',
-      max: CATCHUP_PAGE_SIZE,
+      max,
       ...(after ? { after } : { filter: { start } }),
     })
   }
@@ -349,8 +359,8 @@ async function runArchiveCatchUp(
     const merged = mergeArchiveSyncPoints(restarting ? {} : loadArchiveSyncPoint(account), newest)
     // If the archive is empty so far, whatever comes next is new.
     const point = merged ?? (run.result.pages > 0 ? { lastTs: Date.parse(start) } : null)
-    // What lies before the point isn't read again: the shell must store it first, or a crash now would lose it.
-    const stored = point !== null && (await flushLocalHistoryInTurn()) && owner.current
+    // What lies before the point isn't read again: it must be stored first, or a crash now would lose it.
+    const stored = point !== null && (await flushLocalHistoryInTurn()) && (await areKeysSaved(account)) && owner.current
     if (!stored || setBack !== timesArchiveSetBack()) return false
     const { waiting } = run.progress
     saveArchiveSyncPoint(account, { ...point, archiveOnly: true, device, waiting })
@@ -359,11 +369,11 @@ async function runArchiveCatchUp(
   let savedAt = Date.now()
   let capped = false
   let whole = false
-  const nextPages = readAhead(ask, cursor, CATCHUP_MAX_PAGES)
-  for (;;) {
-    let pages: ArchivePage[]
+  const nextPage = readAhead(ask, cursor, CATCHUP_MAX_PAGES)
+  while (!whole && !capped) {
+    let page: ArchivePage
     try {
-      pages = await nextPages()
+      page = await nextPage()
     } catch (error) {
       owner.check()
       if (cursor && run.result.pages === 0 && isUnknownCursor(error))
@@ -372,15 +382,13 @@ async function runArchiveCatchUp(
       break
     }
     owner.check()
-    // Saving the keys takes longer than decrypting a page: all pages that have arrived share one save.
-    if (pages.length > 1) await openTogether(pages.flatMap(({ items }) => items))
-    for (const page of pages) {
-      owner.check()
-      run.result.pages += 1
-      whole = isLastPage(page, cursor)
-      if (!whole) cursor = page.last
-      await takePage(run, page.items)
-      if (whole) break
+    run.result.pages += 1
+    whole = isLastPage(page, cursor)
+    if (!whole) cursor = page.last
+    capped = !whole && run.result.pages === CATCHUP_MAX_PAGES
+    // A large page at once would hold the screen up.
+    for (let from = 0; from < page.items.length; from += SMALL_PAGE) {
+      await takePage(run, page.items.slice(from, from + SMALL_PAGE))
       if (Date.now() - savedAt >= SAVE_MS) {
         await saveProgress(run.progress.newestId)
         savedAt = Date.now()
@@ -388,8 +396,6 @@ async function runArchiveCatchUp(
       await nextTask()
     }
     if (whole) callsWhileAway([])
-    capped = !whole && run.result.pages === CATCHUP_MAX_PAGES
-    if (whole || capped) break
   }
 
   owner.check()

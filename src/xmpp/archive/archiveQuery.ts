@@ -94,13 +94,17 @@ function toNumber(text: string | null | undefined): number | undefined {
   return Number.isFinite(value) ? value : undefined
 }
 
+/** Comes in time also over a slow line. */
+export const SMALL_PAGE = 60
+
 /**
  * Asks for one page. A server can hang for longer than a query waits and still keep the connection; nothing else would
- * ask for that page again.
+ * ask for that page again. A line that has become slow still carries a small one.
  */
 export const queryArchive = (client: XmppClient, request: ArchiveRequest): Promise<ArchivePage> =>
   askOnce(client, request).catch((error: unknown) => {
-    if (error instanceof Error && error.name === 'TimeoutError') return askOnce(client, request)
+    if (error instanceof Error && error.name === 'TimeoutError')
+      return askOnce(client, { ...request, max: Math.min(request.max, SMALL_PAGE) })
     throw error
   })
 

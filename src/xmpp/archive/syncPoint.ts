@@ -57,6 +57,10 @@ export const saveArchiveSyncPoint = (account: string, point: ArchiveSyncPoint): 
 let timesSetBack = 0
 /** Whoever reads meanwhile must not save how far he has come. */
 export const timesArchiveSetBack = (): number => timesSetBack
+/** Something since the sync point must be read again. */
+export const setArchiveBack = (): void => {
+  timesSetBack++
+}
 
 const isAwaited = ({ author, writer }: WaitingPoint): boolean =>
   author !== undefined && writer !== undefined && encryption.awaitsDecision(author, writer)
@@ -66,7 +70,7 @@ export function readWaitingAgain(account: string): void {
   const { waiting = [], archiveOnly, device } = loadArchiveSyncPoint(account)
   const [first] = waiting.filter((point) => !isAwaited(point)).toSorted((a, b) => (a.lastTs ?? 0) - (b.lastTs ?? 0))
   if (!first) return
-  timesSetBack++
+  setArchiveBack()
   const { lastId, lastTs } = first
   saveArchiveSyncPoint(account, { lastId, lastTs, archiveOnly, device, waiting: waiting.filter(isAwaited) })
 }

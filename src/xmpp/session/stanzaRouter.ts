@@ -87,9 +87,9 @@ function routeMessage(session: LiveSession, stanza: Element): void {
   }
   if (isStrayLinkMessage(message)) return
   if (isSignalChatMessage(message)) return void handleChatMessageSafely(stanza)
+  if (collectMamResult(stanza)) return // thousands, of which the log could tell nothing
   logStanza(stanza)
 
-  if (collectMamResult(stanza)) return
   const { from = '', type } = stanza.attrs
   const registered = stanza.getChild('registered', 'urn:tremzor:push:0')
   if (registered) notePushAck(from, registered.text(), registered.attrs.request ?? '', session.client)
