@@ -1,7 +1,8 @@
 import { closeChatSearch, patchChatScreen } from '@/chat/chatScreenStore'
 import { rememberUnreadAnchor } from '@/chat/text/unreadAnchors'
+import { writeOn } from '@/chat/text/chatEvents'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { bareJid } from '@/core/jid'
+import { bareJid, sameBareJid } from '@/core/jid'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 
@@ -15,7 +16,7 @@ let requests = 0
 
 /** Makes a chat the open one, at a found message or where reading stopped. False when a hit's chat is gone. */
 export function openChat(jid: string, hit?: MessageHit): boolean {
-  const { jid: account, contacts, setActive } = useSession.getState()
+  const { jid: account, activeJid, contacts, setActive } = useSession.getState()
   const peer = bareJid(jid)
   const contact = findContact(contacts, peer)
   if (hit) {
@@ -28,6 +29,7 @@ export function openChat(jid: string, hit?: MessageHit): boolean {
     patchChatScreen({ searchTarget: null, ...(isArchivedNews && { readFromArchive: peer }) })
     rememberUnreadAnchor(peer, contact?.unread ?? 0)
   }
+  if (sameBareJid(activeJid, jid)) writeOn() // any other chat's field takes the focus as it comes
   setActive(jid)
   return true
 }
