@@ -1,6 +1,7 @@
 import { devices, type Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
 import { tap } from './support/fingers'
+import { enterGroup, typeGroupName } from './support/groups'
 import { expect, test } from './support/journey'
 import { caughtUp, signIn, signInWithKeys } from './support/signIn'
 
@@ -87,9 +88,31 @@ test('nobody is asked about devices while he writes on, but in a pause, and in t
   await expect(question).toBeHidden()
   await page.getByRole('button', { name: boris.name }).click()
   await field(page).fill('')
-  await expect(question).toBeFocused()
-  await page.keyboard.press('Space') // meant for the text, it answers nothing
+  await expect(question).toBeVisible()
+  await page.keyboard.type('и ещё хлеб') // the pause was over
+  await page.keyboard.press('Space')
+  await expect(field(page)).toHaveValue('и ещё хлеб ')
+  await page.keyboard.press('Tab')
+  await expect(question.locator(':focus')).toHaveCount(1)
   await confirmDevices(page)
+  await expect(field(page)).toBeFocused()
+})
+
+test('whoever enters a group by its name and types on at once answers no question by it', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  const name = `dacha-${anna.name}`
+  await enterGroup(there, name)
+  await typeGroupName(here, name)
+  await here.keyboard.type('hello ') // perhaps before the question is there
+  const question = here.getByRole('dialog', { name: 'Подтверждение' })
+  await expect(question).toBeVisible()
+  await here.keyboard.type('to all')
+  await here.keyboard.press('Enter')
+  await expect(question).toBeVisible()
+  await question.getByRole('button', { name: 'Войти' }).click()
+  await expect(here.getByRole('region', { name, includeHidden: true })).toBeVisible()
 })
 
 test('on a phone a list stays one text, and what is written in a tunnel waits without a question', async ({

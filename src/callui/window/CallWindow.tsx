@@ -75,6 +75,7 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
     <Overlay
       modal
       leaving={over}
+      unasked={card.ringsHere || card.state === 'failed'}
       onDismiss={(by) => by === 'back' && stepBack()}
       firstFocus={(overlay) => overlay.querySelector<HTMLElement>('[role="dialog"]')}
     >

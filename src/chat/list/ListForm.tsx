@@ -57,7 +57,7 @@ export function ListForm({ initial = '', placeholder, submitLabel, onSubmit, onC
         label={placeholder}
         placeholder={placeholder}
         value={text}
-        disabled={busy}
+        readOnly={busy} // it keeps the focus, or what he types would go to the open chat
         autoComplete="off"
         autoCapitalize="off"
         onChange={(event) => setText(event.target.value)}

@@ -1,11 +1,11 @@
 import { isEditingField } from '@/core/mobile/keyboard'
-import { isMobileShell } from '@/core/platform/detect'
+import { typesOnScreen } from '@/core/platform/detect'
 import { isDialogOpen } from '@/core/window/shortcuts'
 
 /*
  * Letters belong to the sentence: what one types stands in the message field, all of it, whatever was pressed before and
- * whatever comes up. No button takes the focus from a mouse press, letters that begin nowhere go to the field, and a
- * question that comes up unasked waits for a pause.
+ * whatever comes up. No button takes the focus from a mouse press, and letters that begin nowhere go to the field. What
+ * comes up unasked waits for a pause if it can, and leaves the focus where he writes until he turns to it.
  */
 
 /** After a text, the next one begins within this time. */
@@ -42,39 +42,45 @@ function timeToPause(): number {
   return lastTouched + (value.trim() ? THOUGHT_MS : PAUSE_MS) - performance.now()
 }
 
+/** Since he last pressed something, a question came up that had waited. */
+let isInterrupted = false
+
 /** Asks as soon as nobody is writing, which may be at once. The answer takes the question back. */
 export function askInPause(ask: () => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const look = () => {
     const wait = timeToPause()
     if (wait > 0) timer = setTimeout(look, Math.min(wait, PAUSE_MS)) // a text that is sent ends the thought
-    else ask()
+    else {
+      isInterrupted = true
+      ask()
+    }
   }
   look()
   return () => clearTimeout(timer)
 }
 
-/** Any other key may have asked for what comes up next. */
-const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
-  (key.length === 1 || key === 'Backspace') && !ctrlKey && !metaKey && !altKey
 let lastLetterAt = -Infinity
+let lastStrayAt = -Infinity
+const isJustNow = (at: number) => performance.now() - at < PAUSE_MS
 
-/** Whether he is in the middle of a word. A phone's keyboard has to make room all the same. */
-export const isWriting = (): boolean =>
-  isEditingField() && !isMobileShell() && performance.now() - lastLetterAt < PAUSE_MS
-
-/** Tells once he turns to what came up as he wrote: by a press, by Tab, or in a pause. The answer ends it. */
-export function whenNoticed(thing: HTMLElement, tell: () => void): () => void {
-  const onKey = ({ key }: KeyboardEvent) => key === 'Tab' && tell()
-  thing.addEventListener('pointerdown', tell, { capture: true })
-  window.addEventListener('keydown', onKey, { capture: true })
-  const forget = askInPause(tell)
-  return () => {
-    forget()
-    thing.removeEventListener('pointerdown', tell, { capture: true })
-    window.removeEventListener('keydown', onKey, { capture: true })
-  }
+function noteKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+  const writes = (key.length === 1 || key === 'Backspace') && !ctrlKey && !metaKey && !altKey
+  if (!writes) {
+    lastLetterAt = -Infinity // any other key may have asked for what comes up next
+    isInterrupted = false
+  } else if (isEditingField()) lastLetterAt = performance.now()
+  if (writes && key !== ' ' && !isEditingField()) lastStrayAt = performance.now()
+  else if (key !== ' ' && key !== 'Enter') lastStrayAt = -Infinity
 }
+
+/** The field that has the focus. */
+export const fieldInUse = (): HTMLElement | undefined =>
+  isEditingField() ? (document.activeElement as HTMLElement) : undefined
+
+/** Whether what comes up now does so in mid-sentence. A phone's keyboard makes room once he stops for a moment. */
+export const interruptsWriting = (): boolean =>
+  isEditingField() && (isJustNow(lastLetterAt) || (isInterrupted && !typesOnScreen()))
 
 const isFocusFree = () => !isEditingField() && !document.activeElement?.closest(TAKES_LETTERS)
 
@@ -87,10 +93,18 @@ function onMouseDown(event: MouseEvent): void {
   if (fields.length > 0 && takesNone && press.byMouse && (press.field || isFocusFree())) event.preventDefault()
 }
 
-/** After a press on a message, or on nothing, one writes on; unless he marked words there. */
-function onClick({ detail }: MouseEvent): void {
-  const byKey = detail === 0
-  if (!byKey && isFocusFree() && !getSelection()?.toString()) press.field?.focus({ preventScroll: true })
+/** After a press on a message, beside a question that came up, or on nothing, one writes on; unless he marked words. */
+function onPress(): void {
+  const isBesideQuestion = () => document.activeElement?.matches('[aria-modal="true"]') // any other covers the field
+  if ((isFocusFree() || isBesideQuestion()) && !getSelection()?.toString()) press.field?.focus({ preventScroll: true })
+}
+
+function onClick(event: MouseEvent): void {
+  if (event.detail > 0) return onPress()
+  // Whoever types and doesn't see that a button has the focus means the space, or the Enter, for his text.
+  if (!event.isTrusted || isEditingField() || !isJustNow(lastStrayAt)) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
 }
 
 function onKeyDown(event: KeyboardEvent): void {
@@ -104,9 +118,13 @@ function onKeyDown(event: KeyboardEvent): void {
 if (typeof window !== 'undefined') {
   const noteTouch = () => void (lastTouched = performance.now())
   for (const touch of ['keydown', 'input', 'pointerdown']) window.addEventListener(touch, noteTouch, { capture: true })
-  const noteLetter = (event: KeyboardEvent) => void (lastLetterAt = isLetter(event) ? performance.now() : -Infinity)
-  window.addEventListener('keydown', noteLetter, { capture: true })
+  const noteInput = () => {
+    if (isEditingField()) lastLetterAt = performance.now()
+  }
+  window.addEventListener('input', noteInput, { capture: true }) // a phone's keyboard doesn't name its keys
+  window.addEventListener('keydown', noteKey, { capture: true })
   const notePress = ({ pointerType }: PointerEvent) => {
+    isInterrupted = false
     const byMouse = pointerType === 'mouse'
     press = { byMouse, field: byMouse ? fields.find((field) => field === document.activeElement) : undefined }
   }

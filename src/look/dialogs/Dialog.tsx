@@ -20,6 +20,8 @@ type DialogProps = {
   question?: boolean
   /** Something in it would be lost: a stray press beside it leaves it open. */
   keepOnStrayPress?: boolean
+  /** It comes by itself: whoever writes goes on writing until he turns to it. */
+  unasked?: boolean
   wide?: boolean
   /** Most of the window, and all of a phone's: for a map. */
   roomy?: boolean
@@ -45,6 +47,7 @@ export function Dialog({
   focusClose,
   question,
   keepOnStrayPress = question,
+  unasked,
   wide,
   roomy,
   low,
@@ -59,7 +62,7 @@ export function Dialog({
 
   return (
     // Not the browser's own modal dialog: that would put toasts, and menus opened from inside, out of reach.
-    <Overlay modal onDismiss={() => onClose?.()} firstFocus={firstFocus}>
+    <Overlay modal unasked={unasked} onDismiss={() => onClose?.()} firstFocus={firstFocus}>
       <div
         className="ui-dialog"
         role="dialog"

@@ -66,6 +66,36 @@ it('leaves in reach what is marked so, but nothing that a screen puts beside it 
   expect(document.querySelector('[inert]')).toBeNull()
 })
 
+it('leaves the focus to whoever writes when it comes by itself, and takes it once it is answered', () => {
+  const screen = (question?: { unasked: boolean }) => (
+    <>
+      <textarea />
+      <button>Звонок</button>
+      {question && (
+        <Dialog title="Звонит Борис" {...question}>
+          Ответить?
+        </Dialog>
+      )}
+    </>
+  )
+  let show = (_question: { unasked: boolean }) => {}
+  function Screen() {
+    const [question, setQuestion] = useState<{ unasked: boolean }>()
+    show = (next) => act(() => setQuestion(next))
+    return screen(question)
+  }
+  unmount = mount(<Screen />)
+  const field = document.querySelector('textarea')!
+  field.focus()
+  show({ unasked: true })
+  expect(document.activeElement).toBe(field)
+  expect(document.querySelector('[role="alert"]')?.textContent).toBe('Звонит Борис')
+  expect([field, button('Звонок')!].map((each) => each.closest('[inert]') !== null)).toEqual([false, true])
+  show({ unasked: false })
+  expect(document.activeElement?.getAttribute('role')).toBe('dialog')
+  expect(field.closest('[inert]')).not.toBeNull()
+})
+
 it('gives the focus back to the row whose menu asked', async () => {
   function Row() {
     const [menu, setMenu] = useState(false)

@@ -8,8 +8,9 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
+import { typesOnScreen } from '@/core/platform/detect'
 import { isAskedFor } from '@/core/window/meantPresses'
-import { isWriting, whenNoticed } from '@/core/window/writing'
+import { fieldInUse, interruptsWriting } from '@/core/window/writing'
 import { currentFocus, rememberFocus, returnFocus } from './focusOrigin'
 import { layAboveFullScreen } from './fullScreen'
 import { type DismissedBy, pushOverlay } from './overlayStack'
@@ -23,6 +24,8 @@ interface OverlayProps {
   modal?: boolean
   /** It only fades out: the page is free again. */
   leaving?: boolean
+  /** News: whoever writes goes on writing until he turns to it, by a press or by Tab. A phone's keyboard makes room. */
+  unasked?: boolean
   /** What gets the focus at first, unless something inside has it already. Without it the focus is left alone. */
   firstFocus?: (overlay: HTMLElement) => HTMLElement | null | undefined
   children: ReactNode
@@ -36,38 +39,48 @@ function keepInside(event: SyntheticEvent): void {
   event.isPropagationStopped = () => true
 }
 
+/** Its name, for a screen reader: one that gets the focus tells it by itself. */
+function nameOf(overlay: HTMLElement): string {
+  const dialog = overlay.querySelector('[role="dialog"]')
+  const title = document.getElementById(dialog?.getAttribute('aria-labelledby') ?? '')
+  return dialog?.getAttribute('aria-label') ?? title?.textContent ?? ''
+}
+
 /** Whatever lies over the page while it is rendered; the newest lies on top. */
-export function Overlay({ onDismiss, keeps, modal = false, leaving = false, firstFocus, children }: OverlayProps) {
+export function Overlay(props: OverlayProps) {
+  const { onDismiss, keeps, modal = false, leaving = false, unasked = false, firstFocus, children } = props
   const ref = useRef<HTMLDivElement>(null)
+  const news = useRef<HTMLSpanElement>(null)
   const [origin] = useState(currentFocus) // while rendering: an `autoFocus` inside moves it before any effect
   const [asked] = useState(isAskedFor)
-  /** Whoever writes as it comes up by itself, as a call does, goes on writing until he turns to it. */
-  const [noticed, setNoticed] = useState(() => asked || !isWriting())
+  const [before] = useState(() => ({ field: fieldInUse(), interrupted: !asked && interruptsWriting(), unasked }))
+  /** Where he writes on; until he has answered, as a call. */
+  const writtenIn =
+    (before.interrupted && unasked === before.unasked) || (unasked && !typesOnScreen()) ? before.field : undefined
   const dismiss = useEffectEvent(onDismiss)
   const kept = useEffectEvent((pressed: Node) => keeps?.(pressed) ?? false)
   const placeFocus = useEffectEvent((element: HTMLElement) => {
-    if (!element.contains(document.activeElement)) firstFocus?.(element)?.focus({ preventScroll: true })
+    const focused = document.activeElement
+    const isInside = element.contains(focused)
+    const isFree = isInside || focused === document.body
+    const target = writtenIn?.isConnected ? isFree && writtenIn : !isInside && firstFocus?.(element)
+    if (target) target.focus({ preventScroll: true })
     return Boolean(firstFocus)
   })
 
   useLayoutEffect(() => (ref.current ? layAboveFullScreen(ref.current) : undefined), [])
-  useEffect(() => (noticed ? undefined : whenNoticed(ref.current!, () => setNoticed(true))), [noticed])
   useEffect(() => {
     const element = ref.current
     if (!element || leaving) return undefined
     rememberFocus(element, origin)
-    const remove = pushOverlay({
-      element,
-      modal: modal && noticed,
-      keeps: (pressed) => !noticed || kept(pressed),
-      dismiss: (by) => dismiss(by),
-    })
-    const moved = noticed && placeFocus(element)
+    const remove = pushOverlay({ element, modal, writtenIn, keeps: kept, dismiss })
+    const moved = placeFocus(element)
+    if (news.current) news.current.textContent = nameOf(element)
     return () => {
       remove()
       if (moved) returnFocus(origin)
     }
-  }, [modal, leaving, origin, noticed])
+  }, [modal, leaving, origin, writtenIn])
 
   return createPortal(
     <div
@@ -85,6 +98,7 @@ export function Overlay({ onDismiss, keeps, modal = false, leaving = false, firs
       onDrop={keepInside}
     >
       {children}
+      {writtenIn && <span ref={news} className="ui-unseen" role="alert" />}
     </div>,
     document.body,
   )

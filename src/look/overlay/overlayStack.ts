@@ -13,6 +13,8 @@ export interface Overlay {
   element: HTMLElement
   /** Covers everything below it; toasts stay within reach. */
   modal: boolean
+  /** A field below it that can be written in all the same. */
+  writtenIn?: HTMLElement
   /** Whether a press at this place leaves it open. */
   keeps: (pressed: Node) => boolean
   dismiss: (by: DismissedBy) => void
@@ -76,7 +78,8 @@ function shieldPage(): void {
   const cover = open.findLastIndex((overlay) => overlay.modal)
   if (cover >= 0) {
     const marked = document.querySelectorAll(`[${STAYS_USABLE}], #toast-root`)
-    const spared = [...open.slice(cover).map(({ element }) => element), ...marked]
+    const above = open.slice(cover).flatMap(({ element, writtenIn }) => (writtenIn ? [element, writtenIn] : [element]))
+    const spared = [...above, ...marked]
     for (const child of document.body.children) shield(child, spared)
   }
   for (const element of before) if (!shielded.includes(element)) element.removeAttribute('inert')
