@@ -1,4 +1,4 @@
-import { type FormEvent, useId, useState, useSyncExternalStore } from 'react'
+import { type FormEvent, useEffect, useId, useState, useSyncExternalStore } from 'react'
 import { showToast } from '@/core/notify/toast'
 import { MIN_PASSWORD_LENGTH } from '@/crypto/backup/backupBlock'
 import { getBackupGateAccount, onBackupGate, resolveBackupGate } from '@/crypto/backup/backupGate'
@@ -12,13 +12,19 @@ import { Notice } from '@/look/controls/Notice'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { keysErrorText } from '@/xmpp/client/keysElsewhere'
 
-/** Asks where this device's keys come from, while encryption waits for the answer. */
-export function NoKeyPrompt() {
-  const account = useSyncExternalStore(onBackupGate, getBackupGateAccount)
-  return account && <KeyChoice key={account} account={account} />
+interface NoKeyPromptProps {
+  /** It is closed, by an answer or because nobody waits for one any more. */
+  onClosed: () => void
 }
 
-function KeyChoice({ account }: { account: string }) {
+/** Asks where this device's keys come from, while encryption waits for the answer. */
+export function NoKeyPrompt({ onClosed }: NoKeyPromptProps) {
+  const account = useSyncExternalStore(onBackupGate, getBackupGateAccount)
+  return account && <KeyChoice key={account} account={account} onClosed={onClosed} />
+}
+
+function KeyChoice({ account, onClosed }: NoKeyPromptProps & { account: string }) {
+  useEffect(() => onClosed, [onClosed])
   const form = useId()
   const [restoring, setRestoring] = useState(false)
   const [password, setPassword] = useState('')
@@ -77,7 +83,13 @@ function KeyChoice({ account }: { account: string }) {
     </>
   )
   return (
-    <Dialog question title="Это устройство без ключа" label="Ключ шифрования" actions={restoring ? fileChoice : choice}>
+    <Dialog
+      question
+      unasked
+      title="Это устройство без ключа"
+      label="Ключ шифрования"
+      actions={restoring ? fileChoice : choice}
+    >
       <p>
         Если перенесли чат с телефона или компьютера – восстановите файл переезда. Если аппарат новый – так и скажите,
         заведём новый ключ. Пока не выберете, шифрованные сообщения не уйдут.

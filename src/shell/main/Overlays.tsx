@@ -54,10 +54,17 @@ const openLink = () => {
   goTo('link')
 }
 
+/** The first question comes right after the login form, which had the focus and is gone. */
+const startAtChats = () =>
+  void setTimeout(() => {
+    if (document.activeElement === document.body)
+      document.querySelector<HTMLElement>('button.chat-row')?.focus({ preventScroll: true })
+  })
+
 /** What may lie over the main window. */
 export const Overlays = () => (
   <>
-    <NoKeyPrompt />
+    <NoKeyPrompt onClosed={startAtChats} />
     <ChatOverlays />
     <DroppedFiles />
     <GpsLink />
