@@ -1,27 +1,37 @@
-import { devices } from '@playwright/test'
-import { differingButtons } from './support/everyButton'
+import { devices, type Page } from '@playwright/test'
+import { differingButtons, goHome } from './support/everyButton'
 import { expect, test } from './support/journey'
 import { signInWithKeys, untilRemembered } from './support/signIn'
 
-const SCREENS = [
-  { name: 'the chats on a phone', phone: true, chat: false },
-  { name: 'a chat on a phone', phone: true, chat: true },
-]
-for (const { name, phone, chat } of SCREENS)
-  test(`each button of ${name} does at a double press what it does at one`, async ({ people }) => {
+const openChat = (page: Page) =>
+  page
+    .getByRole('button', { name: /^\S?boris/ })
+    .filter({ visible: true })
+    .last()
+    .click()
+
+/** Each with its way from the chats, step by step. At a desk these stand beside the open chat. */
+const SCREENS = {
+  phone: { 'the chats': [], 'a chat': [openChat] },
+  desk: { 'a chat': [openChat] },
+}
+for (const [size, screens] of Object.entries(SCREENS))
+  test(`a double press on each button of the chats does what one press does: ${size}`, async ({ people }) => {
     test.setTimeout(600_000)
     const [anna, boris] = await people('anna', 'boris')
-    const page = await anna.opens(phone ? devices['Pixel 7'] : {})
+    const page = await anna.opens(size === 'phone' ? devices['Pixel 7'] : { viewport: { width: 1280, height: 800 } })
     await signInWithKeys(page, anna)
     await untilRemembered(page)
+    page.setDefaultTimeout(20_000)
 
-    const row = page.getByRole('button', { name: boris.name }).first()
-    const comeBack = async () => {
-      for (const hidden of await page.getByRole('button', { name: /^Показать (разделы|список)/ }).all())
-        await hidden.click()
-      await page.reload() // what is hidden would stay so
-      await expect(row).toBeVisible()
-      if (chat) await row.click()
+    const restart = async () => {
+      await page.reload()
+      await goHome(page)
+      await expect(page.getByRole('button', { name: boris.name }).first()).toBeVisible()
     }
-    expect(await differingButtons(page, phone, comeBack)).toEqual([])
+    for (const [name, way] of Object.entries(screens)) {
+      await goHome(page)
+      const steps = way.map((step) => () => step(page))
+      expect.soft(await differingButtons(page, size === 'phone', steps, restart), name).toEqual([])
+    }
   })
