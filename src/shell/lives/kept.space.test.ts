@@ -7,8 +7,8 @@ import { pass } from '@/shell/testing/simulation'
 import { type Text, Texts } from '@/shell/testing/texts'
 
 /*
- * What was written stays: each chat holds it once, in one order and with its last words, on all devices. What was deleted
- * is gone.
+ * What was written stays: each chat holds it once, in one order and with its last words, on all devices, and tells who has
+ * read it. What was deleted is gone.
  *
  * A step is tried by its name: STORY="anna1 writes dacha 1, anna1 edits dacha 1 2, quiet" npx vitest run src/shell/lives/kept --silent=false
  * What people do with texts stands in `testing/texts.ts`.
@@ -74,8 +74,10 @@ async function begin(): Promise<Life> {
       const mayBeOld = text.isContested || mayMissNews(device, text)
       if (words !== undefined && !text.versions.slice(mayBeOld ? 0 : -1).includes(words))
         faults.push(`says "${words}", not "${text.versions.at(-1)}"`)
-      if (words !== undefined && !mayMissNews(device, text))
-        faults.push(...texts.wrongReactions(device, text, own[0]!).map((fault) => `${first}: ${fault}`))
+      if (words !== undefined && !mayMissNews(device, text)) {
+        const wrong = [...texts.wrongReactions(device, text, own[0]!), ...texts.missingReaders(device, text, own[0]!)]
+        faults.push(...wrong.map((fault) => `${first}: ${fault}`))
+      }
     }
     const ages = shown.flatMap(({ id }) => texts.find(chat, id)?.age ?? [])
     if (ages.some((age, at) => age < ages[at - 1]!)) faults.push('old after new')
@@ -128,7 +130,10 @@ async function begin(): Promise<Life> {
         },
       },
     },
-    look: () => texts.askAgain(),
+    look: () => {
+      texts.askAgain()
+      texts.noteReaders()
+    },
     gather: async () => {
       await family.scrollUp()
       texts.closePage()

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { reactionsOf } from '@/core/session/reactions'
 import type { TestDevice } from '@/shell/testing/device'
-import type { Family } from '@/shell/testing/family'
+import { type Family, GROUPS } from '@/shell/testing/family'
 import type { Choice, Step } from '@/shell/testing/life'
 import { disorder } from '@/shell/testing/order'
 import { pass } from '@/shell/testing/simulation'
@@ -37,6 +37,8 @@ export interface Text {
   openOn: Set<TestDevice>
   /** By people's addresses. */
   reactions: Map<string, Word>
+  /** Who has read it in a group, as any device of its writer has ever told. */
+  readBy: Set<string>
 }
 
 export class Texts {
@@ -76,6 +78,7 @@ export class Texts {
       hiddenOn: new Set(),
       openOn: new Set(),
       reactions: new Map(),
+      readBy: new Set(),
     }
     this.all.push(text)
     text.id = this.family.write(device, chat, words, replyTo)
@@ -138,6 +141,18 @@ export class Texts {
       const isRight = openOn.has(device) || shown.toSorted().join() === emojis.toSorted().join()
       return isRight ? [] : [`${jid.split('-')[0]} reacts with "${shown.join('')}", not "${emojis.join('')}"`]
     })
+  }
+
+  /** Whoever once stood below an own text as its reader stands there on all devices, from then on. */
+  noteReaders(): void {
+    for (const device of this.family.devices.filter(({ isOpen }) => isOpen))
+      for (const chat of GROUPS)
+        for (const { id, mine, readBy = [] } of this.family.shown(device, chat))
+          if (mine) for (const nick of readBy) this.find(chat, id)?.readBy.add(nick)
+  }
+  missingReaders(device: TestDevice, text: Text, { readBy = [] }: ChatMessage): string[] {
+    const missing = [...text.readBy].filter((nick) => this.isOwn(device, text) && !readBy.includes(nick))
+    return missing.map((nick) => `${nick.split('-')[0]} has read it, which isn't told`)
   }
 
   /** Those that stand there now: a backup holds them. */
@@ -239,6 +254,13 @@ export class Texts {
         device.does(({ toggleReaction }) => toggleReaction(jid, message, emoji))
         const reacted = this.family.shown(device, text.chat).find(({ id }) => id === message.id)!
         text.reactions.set(me, { emojis: reactionsOf(reacted, me), openOn: new Set() })
+      },
+    },
+    'looks into': {
+      often: 6,
+      does: (device, { pick }) => {
+        const jid = this.family.jidOf(device, pick(this.family.chatsOf(device)))
+        device.does(({ useSession }) => useSession.getState().setActive(jid))
       },
     },
     clears: {
