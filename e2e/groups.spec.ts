@@ -200,6 +200,26 @@ test('nobody enters a group of others unawares, and whoever wants to finds its o
   expect(echo.received.filter((stanza) => stanza.includes(gleb.name) && stanza.includes(room))).toEqual([])
 })
 
+test('who looks for the group of his friends founds none by a wrong name, and enters theirs by the right one', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const name = `Дача ${anna.name}`
+  const [, page] = await Promise.all([inGroup(anna, name), boris.opens()])
+  await signIn(page, boris)
+  const search = page.getByRole('searchbox')
+  const enter = page.getByRole('button', { name: 'Войти в группу' })
+  await search.fill('Дачка')
+  await enter.click()
+  await expect(page.getByText('Группы «Дачка» нет.')).toBeVisible()
+  await expect(enter).toBeEnabled() // no such chat is in the list
+  await search.fill(name)
+  await enter.press('Enter')
+  await expect(page.getByRole('button', { name: 'Войти', exact: true })).toBeFocused()
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('region', { name, includeHidden: true })).toBeVisible()
+})
+
 test('a name leads whoever is banned to his old chat, which no failure takes away', async ({ people, space }) => {
   const [anna, boris] = await people('anna', 'boris')
   const name = `Поход ${anna.name}`

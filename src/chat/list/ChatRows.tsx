@@ -15,10 +15,13 @@ import { useChatFilter, useVisibleChats } from '@/chat/list/useVisibleChats'
 import type { ChatFilter } from '@/core/chatprefs/chatOrder'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { sameBareJid } from '@/core/jid'
+import { showFailure } from '@/core/notify/showFailure'
 import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
+import { useBusy } from '@/look/controls/useBusy'
 import { isLocalHistoryReady, waitForLocalHistory } from '@/xmpp/history/localHistory'
+import { enterGroupNamed } from '@/xmpp/rooms/createRoom'
 
 const openRowMenu = (jid: string, at: MenuAnchor) => patchChatScreen({ rowMenu: { jid, ...at } })
 
@@ -55,7 +58,7 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
           {emptyText(query, view)}
         </p>
       )}
-      {chats.length === 0 && query.trim() && <WaysIn query={query.trim()} />}
+      {chats.length === 0 && query.trim() && <WaysIn query={query.trim()} onOpenChat={onOpenChat} />}
       {chats.map((contact) => (
         <ChatRow
           key={contact.jid}
@@ -79,8 +82,13 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
 }
 
 /** Whoever isn't found may be somebody new, or a group: logins are Latin words, and few groups have such a name. */
-function WaysIn({ query }: { query: string }) {
+function WaysIn({ query, onOpenChat }: { query: string; onOpenChat: (jid: string) => void }) {
   const isLogin = useChatScreen((screen) => soughtLogin(screen) !== '')
+  const [entering, watch] = useBusy()
+  const enter = () =>
+    watch(enterGroupNamed(query)).then((room) => {
+      if (room) onOpenChat(room)
+    }, showFailure)
   const ways = [
     isLogin && (
       <Button key="contact" small icon="contact" className="chat-list-add" onClick={() => showListForm('contact')}>
@@ -88,7 +96,7 @@ function WaysIn({ query }: { query: string }) {
       </Button>
     ),
     !query.includes('@') && (
-      <Button key="room" small icon="members" className="chat-list-add" onClick={() => showListForm('room')}>
+      <Button key="room" small icon="members" className="chat-list-add" busy={entering} onClick={() => void enter()}>
         Войти в группу
       </Button>
     ),

@@ -6,6 +6,8 @@ interface ConfirmRequest {
   acceptLabel: string
   /** Something is destroyed, or can be read by others from then on. */
   danger: boolean
+  /** He has just asked for that: Enter does it. */
+  wanted: boolean
   answer: (accepted: boolean) => void
 }
 
@@ -16,7 +18,7 @@ export const useConfirmDialog = observableStore<ConfirmRequest | null>(() => nul
 export function confirmAction(
   message: string,
   acceptLabel = 'Подтвердить',
-  { danger = false }: { danger?: boolean } = {},
+  { danger = false, wanted = false }: { danger?: boolean; wanted?: boolean } = {},
 ): Promise<boolean> {
   if (typeof document === 'undefined' || useConfirmDialog.getState()) return Promise.resolve(false)
   return new Promise((resolve) => {
@@ -24,6 +26,7 @@ export function confirmAction(
       message,
       acceptLabel,
       danger,
+      wanted,
       answer(accepted) {
         if (useConfirmDialog.getState() !== request) return
         unwatch()

@@ -13,10 +13,14 @@ export function ConfirmationDialog() {
       onClose={cancelConfirm}
       actions={
         <>
-          <Button autoFocus onClick={cancelConfirm}>
+          <Button autoFocus={!request.wanted} onClick={cancelConfirm}>
             Отмена
           </Button>
-          <Button kind={request.danger ? 'danger' : 'filled'} onClick={() => request.answer(true)}>
+          <Button
+            kind={request.danger ? 'danger' : 'filled'}
+            autoFocus={request.wanted}
+            onClick={() => request.answer(true)}
+          >
             {request.acceptLabel}
           </Button>
         </>

@@ -97,7 +97,13 @@ async function enterUnlisted(room: string, name: string, kind: 'group' | 'channe
  * Creates a room with that name, or opens the existing one. Answers its address; an empty one when the user declines to
  * join.
  */
-export async function createMucRoom(typedName: string, kind: 'group' | 'channel' = 'group'): Promise<string> {
+export const createMucRoom = (name: string, kind: 'group' | 'channel' = 'group'): Promise<string> =>
+  openRoomNamed(name, kind, true)
+
+/** The same for a group that the user's friends have: where there is none, he doesn't want one of his own. */
+export const enterGroupNamed = (name: string): Promise<string> => openRoomNamed(name, 'group', false)
+
+async function openRoomNamed(typedName: string, kind: 'group' | 'channel', mayCreate: boolean): Promise<string> {
   const name = wireText(typedName).trim()
   if (!name) throw new Error('Укажите название')
   const room = `${localPartOf(name)}@${mucServiceHost()}`
@@ -109,9 +115,10 @@ export async function createMucRoom(typedName: string, kind: 'group' | 'channel'
   }
   const exists = await mucRoomExists(room)
   if (exists === null) throw new Error(LINE_BROKE)
+  if (!exists && !mayCreate) throw new Error(`Группы «${name}» нет. Спросите у друзей её точное название.`)
   if (!exists) checkQuota(kind)
   const question = `Группа «${name}» уже есть. Войти? Её участники увидят ваш адрес.`
-  if (exists && !(await confirmAction(question, 'Войти'))) return ''
+  if (exists && !(await confirmAction(question, 'Войти', { wanted: !mayCreate }))) return ''
   const made = await enterUnlisted(room, name, kind)
   await configuring.get(room)
   rememberRoomKind(room, kind)
