@@ -53,8 +53,9 @@ test('two people meet on a map: one asks, the other agrees, and each sees where 
   await expect.poll(() => tiles).toContain('/15/19808/10243.png')
 
   await here.getByRole('button', { name: 'Закрыть', exact: true }).click()
-  await here.getByRole('button', { name: 'Связь GPS' }).click()
-  await here.getByRole('button', { name: 'Выключить мой GPS' }).click()
+  await here.getByRole('button', { name: 'Ваше место видно' }).click() // who forgot where he switched it on
+  await expect(here.getByRole('listitem').filter({ hasText: 'Вы' })).toContainText(`Видно в чате «${boris.name}»`)
+  await here.getByRole('button', { name: 'Скрыть моё место' }).click()
   await expect(there.getByRole('dialog').getByRole('button', { name: anna.name })).toContainText('выкл')
 
   expect(sent.length).toBeGreaterThan(4)

@@ -3,11 +3,14 @@ import { patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
 import { ChatListMenu } from '@/chat/menus/ChatListMenu'
 import { IconButton } from '@/look/controls/IconButton'
 import { SearchField } from '@/look/controls/SearchField'
+import { openDomvaraMap } from '@/media/map/peopleMap'
+import { useIsPlaceShown } from '@/media/map/useOwnSharerNames'
 
 /** The search through everything, and the menu for all that is new. */
 export function ListTools() {
   const query = useChatScreen((screen) => screen.listQuery)
   const menu = useChatScreen((screen) => screen.listMenu)
+  const isPlaceShown = useIsPlaceShown() // or he forgets it
   const [button, setButton] = useState<HTMLButtonElement | null>(null)
   const toggleMenu = (event: MouseEvent<HTMLElement>) => {
     const { left, bottom } = event.currentTarget.getBoundingClientRect()
@@ -32,6 +35,9 @@ export function ListTools() {
         autoComplete="off"
         onChange={(listQuery) => patchChatScreen({ listQuery })}
       />
+      {isPlaceShown && (
+        <IconButton className="chat-list-place" icon="globe" label="Ваше место видно" onClick={openDomvaraMap} />
+      )}
     </div>
   )
 }

@@ -10,11 +10,13 @@ import { cabinEntries, contactEntries } from '@/media/map/peopleEntries'
 import { OwnPlaceButton, PeopleOnMap } from '@/media/map/PeopleOnMap'
 import { closeDomvaraMap } from '@/media/map/peopleMap'
 import { useNow } from '@/media/map/useNow'
+import { useLinkedViewer } from '@/media/map/useOwnSharerNames'
 
 function useStatusText(): string {
   const share = usePlaceChoice(({ geoShare }) => geoShare)
   const { fix, error } = useGeoShareStatus()
-  if (!share) return 'GPS выключен'
+  const isLinked = useLinkedViewer() !== ''
+  if (!share) return isLinked ? 'GPS включён' : 'GPS выключен'
   return error ?? (fix ? 'GPS включён' : 'ждём тремзор')
 }
 

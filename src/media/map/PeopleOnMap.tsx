@@ -1,11 +1,14 @@
 import { type ReactNode, useState } from 'react'
 import { useChatName } from '@/core/chatprefs/chatName'
+import { bareJid } from '@/core/jid'
+import { showFailure } from '@/core/notify/showFailure'
+import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
 import { Chip } from '@/look/controls/Chip'
 import { Notice } from '@/look/controls/Notice'
 import { Row } from '@/look/controls/Row'
 import { Icon } from '@/look/icons/Icon'
-import { useGeoSession } from '@/media/location/geoSession'
+import { setMyGeoSharing } from '@/media/location/linkGps'
 import { useGeoShareStatus } from '@/media/location/liveSharing'
 import { type DomvaraPosition, isDomvaraPositionFresh } from '@/media/location/peoplePositions'
 import { usePlaceChoice } from '@/media/location/placeChoice'
@@ -19,15 +22,20 @@ import { ShownElsewhere } from '@/media/map/ShownElsewhere'
 import { TileConsent } from '@/media/map/TileConsent'
 import { TileMap } from '@/media/map/TileMap'
 import { useMapView } from '@/media/map/useMapView'
-import { useIsPlaceShown, useOwnSharerNames, useSilentElsewhere } from '@/media/map/useOwnSharerNames'
+import { useIsPlaceShown, useLinkedViewer, useOwnSharerNames, useSilentElsewhere } from '@/media/map/useOwnSharerNames'
 
-/** Changes whether the others see the user. */
+/** Changes whether the others see the user. Hidden, he is so in a chat's GPS link too. */
 export function OwnPlaceButton() {
   const isShown = useIsPlaceShown()
+  const isLinked = useLinkedViewer() !== ''
   const { change, question } = usePlaceSwitch()
+  const toggle = () => {
+    change(!isShown)
+    if (isLinked) setMyGeoSharing(false).catch(showFailure)
+  }
   return (
     <>
-      <Button kind={isShown ? undefined : 'filled'} onClick={() => change(!isShown)}>
+      <Button kind={isShown ? undefined : 'filled'} onClick={toggle}>
         {isShown ? 'Скрыть моё место' : 'Показывать моё место своим'}
       </Button>
       {question}
@@ -41,8 +49,7 @@ function OwnPlace({ nobody, button }: { nobody: boolean; button: ReactNode }) {
   const { error } = useGeoShareStatus()
   const elsewhere = useOwnSharerNames()
   const nobodySees = useSilentElsewhere()
-  const linked = useGeoSession((link) => (link?.mySharing ? link.peer : undefined))
-  const person = useChatName(linked ?? '')
+  const person = useChatName(useLinkedViewer())
   if (!share && elsewhere.length > 0) return <ShownElsewhere names={elsewhere} button={button} />
   if (!share && person)
     return <Notice action={button}>{`Ваше место видно только в чате «${person}»: там включена связь GPS.`}</Notice>
@@ -93,6 +100,8 @@ export function PeopleOnMap({ entries, positions, now, ownPlaceButton }: PeopleO
   // Whose phone fell silent hides from nobody: one looks for him where he was last.
   const pins = entries.flatMap(({ pin }) => (pin?.sharing ? [pin] : []))
   const me = positions.find((pin) => pin.mine && isDomvaraPositionFresh(pin, now))
+  const own = useSession(({ jid }) => bareJid(jid))
+  const linked = useChatName(useLinkedViewer())
   const target = pins.find((pin) => !pin.mine && pin.key === chosen)
   const map = useMapView({ zoom: 12, height: 280, me, all: pins })
   const { view, follow } = map
@@ -138,7 +147,7 @@ export function PeopleOnMap({ entries, positions, now, ownPlaceButton }: PeopleO
                 <Row
                   leading={pin ? <GeoEmoji icon={pin.icon} /> : <span className="geo-emoji">·</span>}
                   title={name}
-                  detail={whenThere(pin, now)}
+                  detail={key === own && linked && !pin?.sharing ? `Видно в чате «${linked}»` : whenThere(pin, now)}
                   selected={pin !== undefined && pin === target}
                   onClick={pin?.sharing ? () => choose(pin) : undefined}
                 >

@@ -1,3 +1,4 @@
+import { useGeoSession } from '@/media/location/geoSession'
 import { isSilentElsewhere, ownSharers, useOwnSharers } from '@/media/location/ownDevices'
 import { usePlaceChoice } from '@/media/location/placeChoice'
 import { useNow } from '@/media/map/useNow'
@@ -8,8 +9,12 @@ export const useOwnSharerNames = (): string[] => ownSharers(useOwnSharers(), use
 /** Whether none of them does, as far as can be known. */
 export const useSilentElsewhere = (): boolean => isSilentElsewhere(useOwnSharers(), useNow())
 
-/** Whether any of the user's devices shows his place, this one included. */
+/** The chat that sees his place by a GPS link, or an empty text. */
+export const useLinkedViewer = (): string => useGeoSession((link) => (link?.mySharing ? link.peer : ''))
+
+/** Whether any of the user's devices shows his place to anybody, this one included. */
 export function useIsPlaceShown(): boolean {
   const share = usePlaceChoice(({ geoShare }) => geoShare)
-  return useOwnSharerNames().length > 0 || share
+  const isLinked = useLinkedViewer() !== ''
+  return useOwnSharerNames().length > 0 || share || isLinked
 }
