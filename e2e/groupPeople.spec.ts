@@ -20,8 +20,7 @@ async function fetchHistory(fresh: Page, old: Page): Promise<void> {
   await fresh.getByRole('button', { name: 'Настройки шифрования' }).click()
   await expect(fresh.getByText(/Это устройство · ID/)).toBeVisible()
   await fresh.getByRole('button', { name: 'Получить историю (новое устройство)' }).click()
-  await old.getByRole('button', { name: 'Настройки шифрования' }).click()
-  await old.getByRole('button', { name: 'Отправить историю на новое устройство' }).click()
+  await old.getByRole('button', { name: 'Отправить историю', exact: true }).click() // beside the news of the device
   await old.getByLabel('Код переноса').fill(await fresh.getByLabel('Код переноса').inputValue())
   await old.getByRole('button', { name: 'Далее' }).click()
   await old.getByRole('button', { name: 'Передать' }).click()

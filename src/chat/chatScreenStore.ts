@@ -60,6 +60,8 @@ interface ChatScreenState {
   shareContactJid: string | null
   deleteRequest: DeleteRequest | null
   devicesRequest: DevicesRequest | null
+  /** To a new device of his own. */
+  sendsHistory: boolean
 
   // The open chat
   /** Wait for the choice of how they are sent. */
@@ -96,6 +98,7 @@ const INITIAL: ChatScreenState = {
   listAuto: false,
   deleteRequest: null,
   devicesRequest: null,
+  sendsHistory: false,
   droppedFiles: null,
   searchTarget: null,
   membersOpen: false,

@@ -8,6 +8,9 @@ import { folderChipMenuItems, folderMenuItems } from '@/chat/menus/folderMenus'
 import { shareContact } from '@/chat/menus/shareContact'
 import { MUTE_PRESETS } from '@/core/chatprefs/chatPrefEntry'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { reportLocalError } from '@/core/log/errorJournal'
+import { Late } from '@/look/controls/Late'
+import { inDialog } from '@/look/dialogs/inDialog'
 import { ContextMenu, type ContextMenuItem } from '@/look/menu/ContextMenu'
 
 const muteMenuItems = (jid: string): ContextMenuItem[] =>
@@ -18,9 +21,13 @@ const muteMenuItems = (jid: string): ContextMenuItem[] =>
     onClick: () => useChatPrefs.getState().setMute(jid, ms < 0 ? -1 : Date.now() + ms),
   }))
 
+const loadSendHistory = async () => (await import('@/crypto/transfer/SendHistoryDialog')).SendHistoryDialog
+const closeHistory = () => patchChatScreen({ sendsHistory: false })
+
 /** The menus and questions about chats. They lie over the whole window, whichever screen opened them. */
 export function ChatOverlays() {
-  const { rowMenu, muteMenu, folderMenu, folderChipMenu, deleteRequest, shareContactJid } = useChatScreen()
+  const { rowMenu, muteMenu, folderMenu, folderChipMenu, deleteRequest, shareContactJid, sendsHistory } =
+    useChatScreen()
   return (
     <>
       {rowMenu && (
@@ -67,6 +74,14 @@ export function ChatOverlays() {
         />
       )}
       <ContactDevices />
+      {sendsHistory && (
+        <Late
+          load={loadSendHistory}
+          props={{ onClose: closeHistory }}
+          onFailure={() => reportLocalError('chats', 'screen')}
+          frame={inDialog({ title: 'Отправить историю', onClose: closeHistory })}
+        />
+      )}
     </>
   )
 }

@@ -1,4 +1,5 @@
 import { useMemo, useSyncExternalStore } from 'react'
+import { patchChatScreen } from '@/chat/chatScreenStore'
 import { isPlainChatMode, subscribePlainChatMode } from '@/chat/composer/plainChatMode'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { memberName, useNames } from '@/core/chatprefs/chatName'
@@ -29,7 +30,10 @@ function OwnDeviceLine({ account }: { account: string }) {
     <div className="composer-gate">
       <Icon name="lock" size={18} />
       <span role="status">В ваш аккаунт вошли с нового устройства. Сверьте его отпечаток.</span>
-      <Button onClick={openEncryptionSettings}>Проверить</Button>
+      <div className="ui-buttons">
+        <Button onClick={openEncryptionSettings}>Проверить</Button>
+        <Button onClick={() => patchChatScreen({ sendsHistory: true })}>Отправить историю</Button>
+      </div>
     </div>
   )
 }
