@@ -47,6 +47,8 @@ function useRestoredLogin() {
   return { ...state, settling, late: late && !state.profileLoaded && state.autoLogin === 'none', update }
 }
 
+const RUSSIAN = /[а-яё]/i
+
 /** On a touch screen the keyboard would cover the form before anyone asked for it. */
 const typesAtOnce = () => matchMedia('(pointer: fine)').matches
 
@@ -172,6 +174,9 @@ export function LoginScreen() {
           spellCheck={false}
           disabled={locked}
           onChange={change('login')}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter' && !password) passwordField.current?.focus()
+          }}
         />
         <PasswordField
           label="Пароль"
@@ -220,7 +225,8 @@ export function LoginScreen() {
               }
             >
               {error}
-              {error === WRONG_LOGIN && typed && /[а-яё]/i.test(password) && <p>Пароль набран русскими буквами.</p>}
+              {error === WRONG_LOGIN && RUSSIAN.test(login) && <p>Логин набран русскими буквами.</p>}
+              {error === WRONG_LOGIN && typed && RUSSIAN.test(password) && <p>Пароль набран русскими буквами.</p>}
               {strives && !strayed && <p>Проверьте интернет и домен сервера: {domain}</p>}
               {strayed && <p className="login-address">Вход идёт по адресу из параметров: {chosenAddress}</p>}
             </Notice>
