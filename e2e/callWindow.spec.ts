@@ -42,7 +42,7 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   const [here] = await Promise.all([opensChat(boris, anna), chatWith(there, anna, boris)])
   await composer(here).fill('Вечером')
   await there.getByRole('button', { name: 'Позвонить' }).press('Enter')
-  await expect(card(there)).toContainText('Звонок · Звонок…')
+  await expect(card(there)).toContainText('Звонок…')
   await expect(card(here)).toContainText('Входящий звонок')
 
   // What was meant for the text answers nothing.
@@ -92,7 +92,7 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   await expect(async () => {
     // A press right after the end was meant to hang up, and calls nobody.
     if (await card(here).isHidden()) await here.getByRole('button', { name: 'Позвонить' }).click()
-    await expect(card(here)).toContainText('Звонок · Звонок…', { timeout: 3000 })
+    await expect(card(here)).toContainText('Звонок…', { timeout: 3000 })
   }).toPass()
   await press(there, 'Отклонить')
   for (const page of [there, here]) await expect(card(page)).toBeHidden()

@@ -86,7 +86,8 @@ function stateOf({ state, answeredAt }: CallSession, scene: CallScene): string {
 
 function stateLine(call: CallSession, scene: CallScene, video: boolean): string {
   const label = scene === 'nebula' ? `${STATE_LABELS.active} · связь слабая` : stateOf(call, scene)
-  return `${video ? 'Видеозвонок' : 'Звонок'} · ${label}`
+  const kind = video ? 'Видеозвонок' : 'Звонок'
+  return label.startsWith(kind) ? label : `${kind} · ${label}`
 }
 
 /** There was no talk: an everyday reason stands for itself, without a word of errors. */
