@@ -248,7 +248,8 @@ test('a chat that is opened before the archive has told what came goes to where 
   await untilRemembered(page)
   const address = page.url()
   await page.goto('about:blank')
-  const texts = Array.from({ length: 39 }, (_, n) => `Утро ${n + 1}`)
+  // With the one before, and perhaps the mark that it was read, they fill a page of the archive.
+  const texts = Array.from({ length: 38 }, (_, n) => `Утро ${n + 1}`)
   await write(there, boris.jid, texts)
 
   waiting = []
