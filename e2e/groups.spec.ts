@@ -177,7 +177,7 @@ test('nobody enters a group of others unawares, and whoever wants to finds its o
   const [anna, gleb, vera] = await people('anna', 'gleb', 'vera')
   const name = `Семья ${anna.name}`
   const here = await inGroup(anna, name)
-  await expect(here.getByText(`Друзья войдут, если создадут группу с тем же названием: ${name}`)).toBeVisible()
+  await expect(here.getByText(`Друзья войдут, если напишут в поиске её название: ${name}`)).toBeVisible()
   const echo = await anna.connects()
   const room = `семья-${anna.jid.replace('@', '@groups.')}`
   echo.send(`<presence xmlns="jabber:client" to="${room}/Эхо"><x xmlns="http://jabber.org/protocol/muc"/></presence>`)

@@ -34,7 +34,7 @@ export function ArchiveHeader({ peer, empty, hasReaders, onLoad }: ArchiveHeader
   const complete = useSession((session) => findContact(session.contacts, peer)?.mamComplete ?? false)
   const loaded = useSession((session) => findContact(session.contacts, peer)?.mamLoaded ?? false)
   const name = useSession((session) => (hasReaders ? '' : nameForFriends(session, peer)))
-  const wayIn = name && `В группе пока только вы. Друзья войдут, если создадут группу с тем же названием: ${name}`
+  const wayIn = name && `В группе пока только вы. Друзья войдут, если напишут в поиске её название: ${name}`
   const inCabin = isCabinRoom(peer)
   if (loading)
     return (
