@@ -75,7 +75,7 @@ test('what is read without a line counts as read at its sender once the line is 
   await Promise.all([signInWithKeys(here, anna), signInWithKeys(there, boris)])
   await openChat(there, anna.name)
   await there.getByRole('textbox', { name: 'Сообщение' }).fill('Жду у входа')
-  await there.getByRole('button', { name: 'Отправить' }).click()
+  await there.getByRole('button', { name: 'Отправить', exact: true }).click()
   await confirmDevices(there)
   await expect(here.getByRole('button', { name: boris.name }).first()).toContainText('Жду у входа')
 

@@ -8,7 +8,7 @@ test('two people write to each other, and only they can read it', async ({ peopl
   await Promise.all([signIn(here, anna), signIn(there, boris)])
   await here.getByRole('button', { name: boris.name }).click()
   await here.getByLabel('Сообщение').fill('Привет, Борис!')
-  await here.getByRole('button', { name: 'Отправить' }).click()
+  await here.getByRole('button', { name: 'Отправить', exact: true }).click()
   await confirmDevices(here)
 
   await there.getByRole('button', { name: anna.name }).click()

@@ -27,7 +27,7 @@ const logged = (page: Page, text: string) => page.waitForEvent('console', (line)
 async function send(page: Page, to: string, text: string): Promise<void> {
   await page.getByRole('button', { name: to }).click()
   await page.getByLabel('Сообщение').fill(text)
-  await page.getByRole('button', { name: 'Отправить' }).click()
+  await page.getByRole('button', { name: 'Отправить', exact: true }).click()
 }
 
 test('a new device publishes its keys, and nobody finds the private ones in the browser', async ({ people }) => {
@@ -127,7 +127,7 @@ test('what a contact wrote from a new device opens once that device is confirmed
   await expect(chat.getByText('Новое устройство собеседника ждёт проверки отпечатка')).toBeVisible()
 
   await here.getByLabel('Сообщение').fill('Это ты?')
-  await here.getByRole('button', { name: 'Отправить' }).click()
+  await here.getByRole('button', { name: 'Отправить', exact: true }).click()
   await here.getByRole('button', { name: 'Подтвердить отпечаток' }).click()
   await here.getByRole('button', { name: 'Доверять устройству' }).click()
   await here.getByRole('button', { name: 'Готово' }).click()
@@ -196,7 +196,7 @@ test('a group reads what its members write, each by a key of his own, once they 
 
   const write = async (page: Page, text: string) => {
     await page.getByLabel('Сообщение').fill(text)
-    await page.getByRole('button', { name: 'Отправить' }).click()
+    await page.getByRole('button', { name: 'Отправить', exact: true }).click()
   }
   await write(here, 'Кто берёт палатку?')
   const wire = await observer.receives(/<message[^>]*groupchat.*<encrypted.*<\/message>/)

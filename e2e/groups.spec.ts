@@ -33,7 +33,7 @@ test('people who are never there at the same time read each other in their group
   }
   const say = async (page: Page, text: string, id: number) => {
     await page.getByLabel('Сообщение').fill(text)
-    await page.getByRole('button', { name: 'Отправить' }).click()
+    await page.getByRole('button', { name: 'Отправить', exact: true }).click()
     await expect.poll(() => listener.received.filter((stanza) => stanza.includes('<payload')).length).toBe(id)
   }
 

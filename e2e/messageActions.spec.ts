@@ -8,7 +8,7 @@ import { signIn, signInWithKeys } from './support/signIn'
 
 async function write(page: Page, text: string): Promise<void> {
   await page.getByLabel('Сообщение').fill(text)
-  await page.getByRole('button', { name: 'Отправить' }).click()
+  await page.getByRole('button', { name: 'Отправить', exact: true }).click()
 }
 
 test('what is done with a message shows on both sides: edited, reacted to, answered, taken back', async ({

@@ -15,7 +15,7 @@ test('a file from a new phone and an invitation to it say what they wait for, an
   const [here, old] = await Promise.all([anna.opens(), boris.opens()])
   await Promise.all([chatWith(here, anna, boris), chatWith(old, boris, anna)])
   await here.getByLabel('Сообщение').fill('Привет!')
-  await here.getByRole('button', { name: 'Отправить' }).click()
+  await here.getByRole('button', { name: 'Отправить', exact: true }).click()
   await confirmDevices(here)
   await expect(old.getByRole('log').getByText('Привет!')).toBeVisible()
   await old.context().close()
@@ -54,7 +54,7 @@ test('what a friend wrote to a lost phone opens on the new one once she confirme
   await Promise.all([chatWith(here, anna, boris), chatWith(old, boris, anna)])
   const write = async (page: Page, text: string) => {
     await page.getByLabel('Сообщение').fill(text)
-    await page.getByRole('button', { name: 'Отправить' }).click()
+    await page.getByRole('button', { name: 'Отправить', exact: true }).click()
   }
   const texts = ['Раз', 'Два', 'Три', 'Четыре']
   await write(here, texts[0]!)
@@ -113,7 +113,7 @@ test('what a friend writes in a group from a new phone opens with its confirmati
   }
   const write = async (page: Page, text: string) => {
     await page.getByLabel('Сообщение').fill(text)
-    await page.getByRole('button', { name: 'Отправить' }).click()
+    await page.getByRole('button', { name: 'Отправить', exact: true }).click()
   }
   await write(old, 'Кто приедет?')
   await expect(message(here, 'Кто приедет?')).toBeVisible()

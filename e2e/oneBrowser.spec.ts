@@ -75,7 +75,7 @@ test('a second tab of one person shows what came once the first one, which had t
   await untilRemembered(first)
   await openChat(there, anna)
   await field(there).fill('Привет')
-  await there.getByRole('button', { name: 'Отправить' }).click()
+  await there.getByRole('button', { name: 'Отправить', exact: true }).click()
   await confirmDevices(there)
   const text = (page: Page) => page.getByRole('log', { name: 'Сообщения' }).getByText('Привет')
   await openChat(first, boris)

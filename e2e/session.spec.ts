@@ -50,7 +50,7 @@ test('a text waits through a reload and for the peer’s devices, and then leave
   await page.getByRole('button', { name: boris.name }).click()
   await page.getByLabel('Сообщение').fill('Секрет')
   await observer.receives(/<composing/)
-  await page.getByRole('button', { name: 'Отправить' }).click()
+  await page.getByRole('button', { name: 'Отправить', exact: true }).click()
   await expect(page.getByRole('dialog', { name: 'Подтвердите устройства собеседника' })).toBeVisible()
   const error = 'Подтвердите устройства собеседника для отправки.'
   expect(JSON.parse((await stored(page, queue))!)).toMatchObject([{ body: 'Секрет', nextAt: 0, error }])
@@ -128,7 +128,7 @@ test('a text that left just before a crash says so, even without a line', async 
   const sent = page.getByRole('region', { name: boris.name }).getByRole('img', { name: 'На сервере' })
   await row.click()
   await page.getByLabel('Сообщение').fill('Еду')
-  await page.getByRole('button', { name: 'Отправить' }).click()
+  await page.getByRole('button', { name: 'Отправить', exact: true }).click()
   await shell.flush()
   shell.answers.set('historyPut', { ok: false }) // the history has it as under way, and never learns more
   await confirmDevices(page)

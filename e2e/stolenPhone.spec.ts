@@ -17,7 +17,7 @@ async function signInAs(page: Page, person: Someone): Promise<string> {
 async function write(page: Page, to: string, text: string): Promise<void> {
   await page.getByRole('button', { name: to }).click()
   await page.getByLabel('Сообщение', { exact: true }).fill(text)
-  await page.getByRole('button', { name: 'Отправить' }).click()
+  await page.getByRole('button', { name: 'Отправить', exact: true }).click()
 }
 
 /** Refuses a new device in the open list, and says so once more. */
