@@ -4,7 +4,7 @@ import { useDrag } from '@/core/mobile/useDrag'
 import { Icon, type IconName } from '../icons/Icon'
 import { Overlay } from '../overlay/Overlay'
 import { headerControls, isEnabled, menuKeyAction, moveTarget } from './keyboard'
-import { keepInWindow, MENU_WIDTH, menuHeight } from './placement'
+import { keepInWindow, menuHeight, menuWidth } from './placement'
 
 export interface ContextMenuItem {
   id: string
@@ -111,6 +111,7 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
 
   const keeps = (pressed: Node) => opener?.contains(pressed) ?? false
   const size = { width: innerWidth, height: innerHeight }
+  const width = menuWidth(size)
   const height = menuHeight({ items: items.length, header: Boolean(header), separator }, size)
   return (
     <Overlay onDismiss={onClose} keeps={keeps} firstFocus={firstItem}>
@@ -118,7 +119,7 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
         className="ui-menu"
         role="menu"
         aria-label="Действия"
-        style={{ ...keepInWindow(x, y, { width: MENU_WIDTH, height }, size), width: MENU_WIDTH, maxHeight: height }}
+        style={{ ...keepInWindow(x, y, { width, height }, size), width, maxHeight: height }}
         onKeyDown={onKeyDown}
       >
         {content}

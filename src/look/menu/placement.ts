@@ -15,6 +15,12 @@ export function keepInWindow(x: number, y: number, box: Size, window: Size): { l
   }
 }
 
+/** With larger letters it is wider: an item that has two lines would be higher than reckoned. */
+export function menuWidth(window: Size): number {
+  const letters = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || 16
+  return Math.min((MENU_WIDTH * letters) / 16, window.width - 2 * WINDOW_MARGIN)
+}
+
 /** Reckoned, not measured: the menu stands in its place from its first frame on. Longer content scrolls. */
 export function menuHeight(content: { items: number; header: boolean; separator: boolean }, window: Size): number {
   const full = content.items * 36 + 16 + (content.header ? 52 : 0) + (content.separator ? 9 : 0)
