@@ -45,11 +45,11 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   await expect(card(there)).toContainText('Звонок…')
   await expect(card(here)).toContainText('Входящий звонок')
 
-  // What was meant for the text answers nothing.
-  await here.keyboard.press('Enter')
+  // What is meant for the text goes there, and answers nothing.
   await here.keyboard.press('Space')
   await here.keyboard.press('Escape')
   await expect(card(here)).toContainText('Входящий звонок')
+  await expect(composer(here)).toHaveValue('Вечером ')
   await card(here).getByRole('button', { name: 'Ответить', exact: true }).press('Enter')
   for (const page of [there, here]) await expect(card(page)).toContainText('Звонок · На линии')
   await expect(card(here)).toBeFocused()

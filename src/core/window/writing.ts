@@ -45,11 +45,11 @@ function timeToPause(): number {
 /** Since he last pressed something, a question came up that had waited. */
 let isInterrupted = false
 
-/** Asks as soon as nobody is writing, which may be at once. The answer takes the question back. */
+/** Asks as soon as nobody is writing, talks or answers something else, which may be at once. The answer takes it back. */
 export function askInPause(ask: () => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const look = () => {
-    const wait = timeToPause()
+    const wait = isDialogOpen() ? PAUSE_MS : timeToPause()
     if (wait > 0) timer = setTimeout(look, Math.min(wait, PAUSE_MS)) // a text that is sent ends the thought
     else {
       isInterrupted = true
