@@ -14,8 +14,10 @@ export function tellReaderCame(chat: string, messageId: string): void {
     openNotifiedChat(chat)
     openOmemoDevices(chat, findOwnMessage(messageId, chat))
   }
+  const waits = () => findOwnMessage(messageId, chat)?.receipt === 'sending'
+  const isSeen = () => isChatOnScreen(account, chat, useSession.getState().activeJid)
   showToast(`${chatName(chat)} уже здесь. Сверьте отпечаток, и ваше сообщение уйдёт.`, {
-    sticky: true,
+    until: (end) => useSession.subscribe(() => (isSeen() || !waits()) && end()),
     action: { label: 'Сверить', onClick: compare },
   })
 }

@@ -1,4 +1,5 @@
 import { useChatScreen } from '@/chat/chatScreenStore'
+import { getChatDraft } from '@/chat/drafts/chatDrafts'
 import type { ChatFilter } from '@/core/chatprefs/chatOrder'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { type Chat, isChat, isRosterContact } from '@/core/session/contact'
@@ -30,8 +31,8 @@ export function useVisibleChats(account: string): Chat[] {
     return filterContacts([...chats, ...people], { type: 'everywhere' }, { q: query, meBare: account })
   }
   if (view.type !== 'all') return filterContacts(chats, view, { meBare: account })
-  // The archive keeps no news to itself, and a row doesn't go away from under the finger that opened it.
-  const isShown = ({ jid, unread }: Chat) =>
-    !isArchived(jid) || (unread ? !isMuted(jid) : jid === activeJid && jid === readFromArchive)
+  // The archive keeps no news to itself. A row doesn't go away from under the finger that opened it, nor with half an answer.
+  const isAnswered = (jid: string) => jid === readFromArchive && (jid === activeJid || getChatDraft(jid).trim() !== '')
+  const isShown = ({ jid, unread }: Chat) => !isArchived(jid) || (unread ? !isMuted(jid) : isAnswered(jid))
   return sortContacts(chats.filter(isShown), account)
 }
