@@ -89,6 +89,19 @@ test('nobody is asked about devices while he writes on, but in a pause, and in t
   await page.getByRole('button', { name: boris.name }).click()
   await field(page).fill('')
   await expect(question).toBeVisible()
+
+  // Just then he presses another chat: that one opens, and what he types is for there.
+  const { x, y } = (await page.getByRole('button', { name: 'Избранное', includeHidden: true }).boundingBox())!
+  await page.mouse.click(x + 60, y + 20)
+  await expect(question).toBeHidden()
+  await expect(page.getByRole('log').getByText('Молоко')).toBeVisible()
+  await page.keyboard.type('Сыр')
+  await expect(field(page)).toHaveValue('Сыр')
+
+  await page.getByRole('button', { name: boris.name }).click()
+  await page.keyboard.type('Ты где?')
+  await page.keyboard.press('Enter')
+  await expect(question).toBeVisible()
   await page.keyboard.type('и ещё хлеб') // the pause was over
   await page.keyboard.press('Space')
   await expect(field(page)).toHaveValue('и ещё хлеб ')

@@ -45,6 +45,9 @@ function timeToPause(): number {
 /** Since he last pressed something, a question came up that had waited. */
 let isInterrupted = false
 
+/** Whether what comes up now had waited for a pause: nobody has asked for it. */
+export const cameInPause = (): boolean => isInterrupted
+
 /** Asks as soon as nobody is writing, talks or answers something else, which may be at once. The answer takes it back. */
 export function askInPause(ask: () => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined

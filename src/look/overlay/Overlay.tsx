@@ -10,7 +10,7 @@ import {
 import { createPortal } from 'react-dom'
 import { typesOnScreen } from '@/core/platform/detect'
 import { isAskedFor } from '@/core/window/meantPresses'
-import { fieldInUse, interruptsWriting } from '@/core/window/writing'
+import { cameInPause, fieldInUse, interruptsWriting } from '@/core/window/writing'
 import { currentFocus, rememberFocus, returnFocus } from './focusOrigin'
 import { layAboveFullScreen } from './fullScreen'
 import { type DismissedBy, pushOverlay } from './overlayStack'
@@ -51,9 +51,11 @@ export function Overlay(props: OverlayProps) {
   const { onDismiss, keeps, modal = false, leaving = false, unasked = false, firstFocus, children } = props
   const ref = useRef<HTMLDivElement>(null)
   const news = useRef<HTMLSpanElement>(null)
+  const isPlaced = useRef(false)
   const [origin] = useState(currentFocus) // while rendering: an `autoFocus` inside moves it before any effect
   const [asked] = useState(isAskedFor)
   const [before] = useState(() => ({ field: fieldInUse(), interrupted: !asked && interruptsWriting(), unasked }))
+  const [passesPresses] = useState(() => modal && !asked && cameInPause())
   /** Where he writes on; until he has answered, as a call. */
   const writtenIn =
     (before.interrupted && unasked === before.unasked) || (unasked && !typesOnScreen()) ? before.field : undefined
@@ -62,7 +64,9 @@ export function Overlay(props: OverlayProps) {
   const placeFocus = useEffectEvent((element: HTMLElement) => {
     const focused = document.activeElement
     const isInside = element.contains(focused)
-    const isFree = isInside || focused === document.body
+    const isChosen = isPlaced.current && focused instanceof HTMLButtonElement // by Tab: at first it was none of his
+    const isFree = (isInside && !isChosen) || focused === document.body
+    isPlaced.current = true
     const target = writtenIn?.isConnected ? isFree && writtenIn : !isInside && firstFocus?.(element)
     if (target) target.focus({ preventScroll: true })
     return Boolean(firstFocus)
@@ -73,14 +77,14 @@ export function Overlay(props: OverlayProps) {
     const element = ref.current
     if (!element || leaving) return undefined
     rememberFocus(element, origin)
-    const remove = pushOverlay({ element, modal, writtenIn, keeps: kept, dismiss })
+    const remove = pushOverlay({ element, modal, writtenIn, passesPresses, keeps: kept, dismiss })
     const moved = placeFocus(element)
     if (news.current) news.current.textContent = nameOf(element)
     return () => {
       remove()
       if (moved) returnFocus(origin)
     }
-  }, [modal, leaving, origin, writtenIn])
+  }, [modal, leaving, origin, writtenIn, passesPresses])
 
   return createPortal(
     <div

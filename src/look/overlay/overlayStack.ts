@@ -1,3 +1,4 @@
+import { typesOnScreen } from '@/core/platform/detect'
 import { signal } from '@/core/signal'
 import { addBackHandler } from '@/core/window/backNavigation'
 import { arrangeToasts } from './toastPlace'
@@ -15,6 +16,8 @@ export interface Overlay {
   modal: boolean
   /** A field below it that can be written in all the same. */
   writtenIn?: HTMLElement
+  /** Nobody asked for it: a press beside it closes it, and is still for what lies there. */
+  passesPresses?: boolean
   /** Whether a press at this place leaves it open. */
   keeps: (pressed: Node) => boolean
   dismiss: (by: DismissedBy) => void
@@ -28,10 +31,42 @@ export const isPageCovered = (): boolean => open.some(({ modal }) => modal)
 const coverChanges = signal()
 export const onCoverChange = coverChanges.subscribe
 
+/** A press that began in the newest one, as when selecting text, isn't beside it, wherever it ends. */
+let beganInside = false
+
+/** On what it dims, or on the shielded page itself, as long as it lets presses through. */
+const isBeside = ({ element }: Overlay, target: Element) =>
+  element.contains(target) ? target.matches('[role="dialog"]') : target.querySelector('[inert]') !== null
+
+function pressAt(clientX: number, clientY: number): void {
+  const target = document.elementFromPoint(clientX, clientY)
+  target?.closest<HTMLElement>('input, textarea')?.focus()
+  target?.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, clientX, clientY }))
+}
+
+/** Whoever pressed something, and met a question that nobody had asked for, meant what he pressed. */
+function onClick(event: MouseEvent): void {
+  const top = open.at(-1)
+  const { target, detail, clientX, clientY } = event
+  if (!top?.passesPresses || detail === 0 || beganInside || !(target instanceof Element) || !isBeside(top, target))
+    return
+  // On a phone one taps beside a question to put it away, as soon as it is there: the call's button may lie below.
+  if (typesOnScreen() && top.element.contains(target)) return
+  event.stopPropagation()
+  top.dismiss('press')
+  setTimeout(() => open.includes(top) || pressAt(clientX, clientY))
+}
+
 function onPress({ target }: Event): void {
   const top = open.at(-1)
-  if (!top || top.modal || !(target instanceof Node)) return // beside a modal one there are only toasts
-  if (!top.element.contains(target) && !top.keeps(target)) top.dismiss('press')
+  if (!top || !(target instanceof Node)) return
+  const isInside = top.element.contains(target)
+  if (!top.modal) {
+    if (!isInside && !top.keeps(target)) top.dismiss('press')
+    return
+  }
+  beganInside = target instanceof Element && !isBeside(top, target) // or on a toast
+  if (beganInside && isInside) top.passesPresses = false // he has turned to it
 }
 
 function onKey(event: KeyboardEvent): void {
@@ -44,13 +79,16 @@ function listen(): void {
   // Presses are caught on their way down: a dragged element may stop them later.
   document.addEventListener('mousedown', onPress, true)
   document.addEventListener('touchstart', onPress, { capture: true, passive: true })
+  document.addEventListener('click', onClick, true)
   document.addEventListener('keydown', onKey)
 }
 
 function stopListening(): void {
   document.removeEventListener('mousedown', onPress, true)
   document.removeEventListener('touchstart', onPress, true)
+  document.removeEventListener('click', onClick, true)
   document.removeEventListener('keydown', onKey)
+  beganInside = false
 }
 
 let shielded: Element[] = []
