@@ -53,6 +53,10 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   await card(here).getByRole('button', { name: 'Ответить', exact: true }).press('Enter')
   for (const page of [there, here]) await expect(card(page)).toContainText('Звонок · На линии')
   await expect(card(here)).toBeFocused()
+  await card(here).getByRole('button', { name: 'Выключить микрофон' }).click()
+  await here.keyboard.press('Space') // meant for a text
+  await card(here).getByRole('button', { name: 'Включить микрофон' }).press('Space')
+  await expect(card(here).getByRole('button', { name: 'Выключить микрофон' })).toBeVisible()
   const code = card(there).getByRole('img', { name: /^Шифр звонка: DTLS, код сверки \d{3} \d{3}$/ })
   await expect(card(here).getByRole('img', { name: (await code.getAttribute('aria-label'))! })).toBeVisible()
   for (const page of [there, here]) await expect.poll(() => heard(page)).toBeGreaterThan(0.03)

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef } from 'react'
+import { type MouseEvent, useLayoutEffect, useRef } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { displayCaptureSupported } from '@/calls/capture/captureSupport'
 import type { CallSession } from '@/calls/lifecycle/callSession'
@@ -59,6 +59,16 @@ function CurrentCall({ bar, locked }: { bar: boolean; locked: boolean }) {
   return bar ? <CallBar card={card} act={callActions} /> : <FullCall card={card} voices={voices} />
 }
 
+/** The chat's field stands below the card, and one may write on there. */
+const isFieldVisible = () => matchMedia('(min-width: 600px) and (min-height: 720px)').matches
+
+/** A button that is pressed with the mouse doesn't keep the focus: the next space would switch the microphone on again. */
+function leaveFocus(event: MouseEvent<HTMLElement>): void {
+  if (!(event.target instanceof Element) || !event.target.closest('button, [role="button"]')) return
+  event.preventDefault()
+  if (event.currentTarget.contains(document.activeElement)) event.currentTarget.focus({ preventScroll: true })
+}
+
 function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices }) {
   const ref = useRef<HTMLDivElement>(null)
   const choosesScreen = useCallView((view) => view.pickerOpen)
@@ -75,7 +85,7 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
     <Overlay
       modal
       leaving={over}
-      unasked={card.ringsHere || card.state === 'failed'}
+      unasked={card.ringsHere || card.state === 'failed' || (!card.fullscreen && isFieldVisible())}
       onDismiss={(by) => by === 'back' && stepBack()}
       firstFocus={(overlay) => overlay.querySelector<HTMLElement>('[role="dialog"]')}
     >
@@ -86,6 +96,7 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
         aria-modal={!over}
         aria-label={`${card.ringsHere ? card.title : 'Звонок'}, ${card.name}`}
         tabIndex={-1}
+        onMouseDown={leaveFocus}
       >
         <CallCard
           card={card}
