@@ -118,7 +118,7 @@ function CallHead({ card, act, voices }: CallCardProps) {
         <CallButton small icon="contact" label="Добавить участника" pressed={inviteOpen} onClick={act.toggleInvite} />
       )}
       {!over && !ringsHere && canMinimize && (
-        <CallButton small icon="chat" label="В чат – звонок продолжается" onClick={act.minimize} />
+        <CallButton small icon="chat" label="В чат – звонок продолжается" onClick={act.toChat} />
       )}
     </header>
   )

@@ -6,6 +6,7 @@ import { writeOn } from '@/chat/text/chatEvents'
 import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import { useSettings } from '@/core/settings/settingsStore'
+import { openNotifiedChat } from '@/xmpp/ports'
 
 const view = useCallView.getState
 const toggle = (panel: 'fanOpen' | 'reportOpen' | 'inviteOpen') => () => patchCallView({ [panel]: !view()[panel] })
@@ -88,6 +89,12 @@ export const callActions = {
     patchCallView({ minimized: true, fanOpen: false })
     callController.setMinimized(true)
     writeOn() // or the focus goes back to the button that called, and the first space hangs up
+  },
+  /** Beside somebody's name it leads to his chat, whichever was open before. */
+  toChat: (): void => {
+    const { call } = view()
+    callActions.minimize()
+    if (call) openNotifiedChat(call.peerJid)
   },
   restore: (): void => {
     patchCallView({ minimized: false })

@@ -35,7 +35,9 @@ export function quotedText({ replyToBody }: ChatMessage, quoted: ChatMessage | u
   if (original?.mediaKind && original.mediaKind !== 'text') return contentPreview(original)
   // Whoever answers sends the words along: only after an edit they may differ from what stands there.
   const isAsSaid = original && !original.edited && !original.omemoError
-  const body = (isAsSaid && original.body) || replyToBody || original?.body || '…'
+  // Without them nobody may seem to have agreed to what he never read.
+  const since = original?.edited && original.body ? `Изменено: ${original.body}` : original?.body
+  const body = (isAsSaid && original.body) || replyToBody || since || '…'
   if (body.startsWith('aesgcm:')) return contentPreview({ body, mediaKind: detectMediaKind(body) })
   return body.slice(0, QUOTE_LENGTH)
 }

@@ -98,6 +98,7 @@ const LINK = 'aesgcm://share.a.test/1.bin#00ff'
 
 test.each<[string, string | undefined, Partial<ChatMessage> | undefined]>([
   ['как было', 'как было', { body: 'как стало', edited: true }],
+  ['Изменено: как стало', undefined, { body: 'как стало', edited: true }],
   ['сказано', 'подложено', { body: 'сказано' }],
   ['из архива', undefined, { body: 'из архива' }],
   ['…', undefined, undefined],

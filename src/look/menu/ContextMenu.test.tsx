@@ -80,6 +80,15 @@ describe('ContextMenu', () => {
     expect(focused()).toBe('a')
   })
 
+  it('walks a row of buttons in the header sideways, too', () => {
+    const row = ['❤️', '👍'].map((emoji) => <button key={emoji}>{emoji}</button>)
+    open([item('a')], <div>{row}</div>)
+    press('ArrowUp')
+    expect(focused()).toBe('👍')
+    press('ArrowLeft')
+    expect(focused()).toBe('❤️')
+  })
+
   it.each([
     ['elsewhere', 1, () => document.body],
     ['inside', 0, () => button('a')!],

@@ -22,7 +22,10 @@ export function menuKeyAction(
   controls: readonly Element[],
 ): Move | 'close' | undefined {
   if (key === 'Tab') return controls.length ? (shiftKey ? 'previous' : 'next') : 'close'
-  if (focused && controls.includes(focused) && ownsArrows(focused)) return undefined
+  const isInHeader = focused !== null && controls.includes(focused)
+  if (isInHeader && ownsArrows(focused)) return undefined
+  // There they stand side by side.
+  if (isInHeader && ['ArrowRight', 'ArrowLeft'].includes(key)) return key === 'ArrowRight' ? 'next' : 'previous'
   return ({ ArrowDown: 'next', ArrowUp: 'previous', Home: 'first', End: 'last' } as const)[key]
 }
 
