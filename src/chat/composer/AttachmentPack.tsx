@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react'
+import { useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { PlaceWarning } from '@/chat/composer/PlaceWarning'
 import { addressed } from '@/chat/composer/sendAttachments'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
@@ -50,6 +50,9 @@ interface AttachmentPackProps {
 const isPhotoOrFilm = ({ mime, mediaKind }: OutboxFile) =>
   /^(image|video)\//.test(mime) && (!mediaKind || mediaKind === 'file')
 
+/** A file that has left moves the others up, perhaps just as somebody presses one of them. */
+const MOVED_MS = 500
+
 /** The files above the field: those that were picked, and those that have yet to leave. */
 export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }: AttachmentPackProps) {
   const refused = sent.filter((file) => file.held && isPhotoOrFilm(file))
@@ -78,6 +81,10 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
   ]
   const size = formatFileSize(files.reduce((sum, { file }) => sum + file.size, 0))
   const [only, ...others] = files
+  const movedAt = useRef(-Infinity)
+  useLayoutEffect(() => {
+    movedAt.current = performance.now()
+  }, [sent.length])
 
   function changeMode(): void {
     setPendingAttachmentMode(place.chat, asFiles ? 'auto' : 'file')
@@ -101,7 +108,7 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
               label="Убрать"
               size={14}
               disabled={disabled}
-              onClick={file.remove}
+              onClick={() => performance.now() - movedAt.current >= MOVED_MS && file.remove()}
             />
           </li>
         ))}

@@ -6,6 +6,7 @@ import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { cancelSignalQueue } from '@/crypto/signalmode/signalQueue'
+import { endGeoLinkWith } from '@/media/location/geoLink'
 import { removeBookmark } from '@/xmpp/rooms/bookmarks'
 import { removeFromRoster } from '@/xmpp/roster/contactChanges'
 
@@ -42,6 +43,8 @@ async function forgottenOnServer(account: string | null, room: string): Promise<
 export async function deleteChat({ peer, room, unroster }: DeleteRequest): Promise<void> {
   const account = useSession.getState().jid
   if (!(await (room ? forgottenOnServer : emptiedQueue)(account, peer))) return
+  await endGeoLinkWith(peer)
+  if (!isStillSignedIn(account)) return
   if (!room && unroster && useSession.getState().conn === 'online')
     removeFromRoster(peer).catch((error: unknown) => {
       log.warn('roster', 'remove failed', { peer, error })

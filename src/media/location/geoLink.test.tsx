@@ -3,6 +3,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { findGeoElement } from '@/media/location/geoElements'
 import {
   acceptGeoAsk,
+  endGeoLinkWith,
   openGeoMap,
   resetGeoSession,
   setGeoMeetPoint,
@@ -154,6 +155,18 @@ test('a map with somebody else ends the GPS, and a position that is being sealed
     ['geo-ask', 'clara@kavinta.test'],
   ])
   expect(link().mySharing).toBe(false)
+  expect(gps.watchers.size).toBe(0)
+})
+
+test('whoever deletes a chat is no longer seen there', async () => {
+  openGeoMap(boris)
+  await setMyGeoSharing(true)
+  told()
+  await endGeoLinkWith('clara@kavinta.test')
+  expect(link().mySharing).toBe(true)
+  await endGeoLinkWith(boris)
+  expect(names()).toEqual(['geo-off'])
+  expect(useGeoSession.getState()).toBeNull()
   expect(gps.watchers.size).toBe(0)
 })
 

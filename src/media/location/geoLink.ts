@@ -151,3 +151,10 @@ export function resetGeoSession(): void {
   endLinkGps()
   useGeoSession.setState(null, true)
 }
+
+/** The chat goes from here: whoever isn't listed any more mustn't go on seeing where the user is. */
+export async function endGeoLinkWith(chat: string): Promise<void> {
+  const isOpen = () => useGeoSession.getState()?.peer === bareJid(chat)
+  if (isOpen()) await sayGeoGoodbye()
+  if (isOpen()) resetGeoSession()
+}
