@@ -76,7 +76,7 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   await expect.poll(() => heard(here)).toBeGreaterThan(0.03)
   // The assistant lies beside the bar, also when another chat is opened meanwhile.
   await here.getByRole('button', { name: 'ТРЕ – помощник, вид и звук' }).click()
-  for (const chat of [anna.name, 'Избранное']) await here.getByRole('button', { name: chat }).first().click()
+  for (const chat of ['Избранное', anna.name]) await here.getByRole('button', { name: chat }).first().click()
   const microphone = here.getByRole('button', { name: /^(Вы|В)ключить микрофон$/ })
   await expect(microphone).toBeInViewport({ ratio: 1 })
   for (let presses = 0; presses < 2; presses++) await microphone.click()

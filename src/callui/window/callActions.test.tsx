@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { callController } from '@/calls/lifecycle/callController'
 import type { CallSession } from '@/calls/lifecycle/callSession'
 import { newCallView, patchCallView, useCallView } from '@/callui/callView'
@@ -7,6 +7,7 @@ import { callActions } from '@/callui/window/callActions'
 import { startCallScreenShare } from '@/callui/window/shareScreen'
 import { useSettings } from '@/core/settings/settingsStore'
 import { wait } from '@/core/wait'
+import { openNotifiedChat } from '@/xmpp/ports'
 
 /** How long the camera takes to open. */
 let opensMs: number
@@ -65,4 +66,13 @@ test.each([
   useSettings.getState().patch({ cabinMicMuted: before })
   for (let press = 0; press < presses; press++) callActions.toggleMic()
   expect(useSettings.getState().cabinMicMuted).toBe(muted)
+})
+
+test('«В чат» leads to the chat of whom one talks with, whichever was open', () => {
+  const opened = vi.fn<(peer: string) => void>()
+  onTestFinished(openNotifiedChat.connect(opened))
+  patchCallView({ call: { id: 'a', state: 'active', peerJid: 'boris@kavinta.test' } as CallSession })
+  callActions.toChat()
+  expect(useCallView.getState().minimized).toBe(true)
+  expect(opened).toHaveBeenCalledExactlyOnceWith('boris@kavinta.test')
 })

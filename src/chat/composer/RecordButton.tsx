@@ -1,6 +1,7 @@
 import type { useRecordPress } from '@/chat/composer/useRecordPress'
 import { recordVoiceMessage, runningVoice, stopAndSendVoice, useVoice } from '@/chat/composer/voiceMessage'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
+import { sameBareJid } from '@/core/jid'
 import { hapticLight } from '@/core/mobile/haptics'
 import { showToast } from '@/core/notify/toast'
 import { useMobileShell } from '@/core/platform/useMobileShell'
@@ -27,6 +28,8 @@ export function RecordButton({ place, press, disabled, mode, onMode }: RecordBut
   const mobile = useMobileShell()
   const video = mobile && mode === 'video'
   const recording = useVoice(({ running }) => running !== undefined)
+  /** What is spoken here mustn't go there: the recording has buttons of its own beside its chat's name. */
+  const isForOther = useVoice(({ running }) => running !== undefined && !sameBareJid(running.chat, place.chat))
 
   function click(): void {
     if (press.wasHeld()) return
@@ -47,7 +50,7 @@ export function RecordButton({ place, press, disabled, mode, onMode }: RecordBut
       title={mobile ? (video ? VIDEO_TITLE : VOICE_TITLE) : WIDE_TITLE}
       className="composer-record"
       aria-pressed={recording || video}
-      disabled={disabled}
+      disabled={disabled || isForOther}
       {...press.handlers}
       onContextMenu={(event) => event.preventDefault()}
       onClick={click}
