@@ -88,7 +88,7 @@ export function MessageForm({
   const files = filesTo(to, sent).filter(({ lent, mediaKind }) => !lent && mediaKind !== 'videonote')
   const offer = files.find(({ offered }) => offered !== undefined)
   const inPack = files.filter((file) => file !== offer && !isBrief(file))
-  /** What the server refused, or a talk interrupted, goes with the next message here. */
+  /** What the server refused goes with the next message here. */
   const held = inPack.filter((file) => file.held)
   const takesFiles = picked.length + held.length > 0
   const sendsPlain = plain.on && !reply && !takesFiles
@@ -150,7 +150,9 @@ export function MessageForm({
     if (tooLarge) return showToast(tooLargeText(tooLarge))
 
     const written = read().trim()
-    const files = [...held, ...takePendingAttachments(to).map((attachment) => addressed(place, attachment))]
+    // Half a sentence that a talk broke off leaves by a press of its own, not along with other words.
+    const ready = held.filter(({ spoken }) => !spoken || !written)
+    const files = [...ready, ...takePendingAttachments(to).map((attachment) => addressed(place, attachment))]
     const answered = takeReply(to)
     write('')
     setPickerOpen(false)
