@@ -12,6 +12,7 @@ function Page() {
   return (
     <div id="zone" {...handlers}>
       {over && 'отпустите'}
+      <textarea />
       <DroppedFiles />
     </div>
   )
@@ -25,13 +26,15 @@ function drag(type: string, files: File[], types = ['Files']) {
   return send(document.querySelector('#zone')!, Object.assign(event, { dataTransfer: { types, files } }))
 }
 
+const nextFrame = () => act(() => new Promise<void>((done) => requestAnimationFrame(() => done())))
+
 let unmount = () => {}
 afterEach(() => {
   unmount()
   clearPendingAttachments()
 })
 
-test('dropped documents are attached at once, pictures after the choice of their size', () => {
+test('dropped documents are attached at once, pictures after the choice of their size', async () => {
   unmount = mount(<Page />)
   drag('dragenter', [text])
   expect(document.body.textContent).toContain('отпустите')
@@ -43,9 +46,22 @@ test('dropped documents are attached at once, pictures after the choice of their
   ])
 
   drag('drop', [text, picture])
+  await nextFrame()
   expect(getPendingAttachments(boris)).toHaveLength(2)
   act(() => button('Без сжатия')?.click())
   expect(getPendingAttachments(boris).map(({ mode }) => mode)).toEqual(['auto', 'auto', 'file', 'file'])
+  expect(document.querySelector('[role="dialog"]')).toBeNull()
+})
+
+test('Enter after a caption takes the golden answer, and sends nothing yet', async () => {
+  unmount = mount(<Page />)
+  const field = document.querySelector('textarea')!
+  field.focus()
+  drag('drop', [picture])
+  await nextFrame()
+  expect(document.activeElement).toBe(field)
+  expect(send(field, new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))).toBe(false)
+  expect(getPendingAttachments(boris).map(({ mode }) => mode)).toEqual(['auto'])
   expect(document.querySelector('[role="dialog"]')).toBeNull()
 })
 

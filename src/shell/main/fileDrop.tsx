@@ -1,8 +1,10 @@
+import { useEffect, useEffectEvent } from 'react'
 import { patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
 import { addComposerFiles } from '@/chat/composer/addFiles'
 import type { PendingAttachment } from '@/chat/drafts/pendingAttachments'
 import { requestComposerFocus } from '@/chat/text/chatEvents'
 import { countOf } from '@/core/countOf'
+import { fieldInUse } from '@/core/window/writing'
 import { Button } from '@/look/controls/Button'
 import { Dialog } from '@/look/dialogs/Dialog'
 
@@ -14,22 +16,37 @@ function attach(...files: Parameters<typeof addComposerFiles>): void {
 
 /** Pictures and videos first wait for the choice of their size. */
 export function takeDroppedFiles(chat: string, files: readonly File[]): void {
-  if (files.some(({ type }) => /^(image|video)\//.test(type))) patchChatScreen({ droppedFiles: { chat, files } })
-  else attach(chat, files)
+  if (!files.some(({ type }) => /^(image|video)\//.test(type))) return attach(chat, files)
+  requestComposerFocus() // what he types meanwhile is their caption
+  requestAnimationFrame(() => patchChatScreen({ droppedFiles: { chat, files } })) // once the field has the focus
 }
 
 /** Asks whether dropped pictures may be made smaller. */
 export function DroppedFiles() {
   const dropped = useChatScreen((screen) => screen.droppedFiles)
-  if (!dropped) return null
-  const { chat, files } = dropped
+  return dropped && <SizeQuestion {...dropped} />
+}
+
+function SizeQuestion({ chat, files }: { chat: string; files: readonly File[] }) {
   const close = () => patchChatScreen({ droppedFiles: null })
   const send = (mode: PendingAttachment['mode']) => () => {
     attach(chat, files, mode)
     close()
   }
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.isComposing || event.target !== fieldInUse()) return
+    event.preventDefault()
+    event.stopPropagation() // the caption would leave without them
+    send('auto')()
+  })
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKey(event)
+    window.addEventListener('keydown', listener, { capture: true })
+    return () => window.removeEventListener('keydown', listener, { capture: true })
+  }, [])
   return (
     <Dialog
+      unasked
       title="Отправить как"
       label="Как отправить файлы"
       onClose={close}
