@@ -4,6 +4,9 @@ import { messageIdentity } from '@/core/session/messageOrder'
 
 type Part = 'reactions' | 'readers'
 
+/** What acts in the list, apart from smileys. Whoever only wants to put these away may well hit it. */
+const OTHER_DEEDS = '[role="log"] :is(a, button, img, video):not(.quick-reactions *, .reactions *)'
+
 /** What is open in one row, of all rows: its quick reactions or its readers. */
 export function useOpenInRow() {
   const [open, setOpen] = useState<{ part: Part; key: string }>()
@@ -13,13 +16,22 @@ export function useOpenInRow() {
   useEffect(() => {
     if (!open) return
     const onClick = () => setOpen(undefined)
+    const onPress = (event: MouseEvent) => {
+      const isOn = event.target instanceof Element && event.target.closest(OTHER_DEEDS)
+      if (open.part !== 'reactions' || event.detail === 0 || !isOn) return
+      event.preventDefault()
+      event.stopPropagation()
+      setOpen(undefined)
+    }
     const onKey = (event: KeyboardEvent) => {
       if (event.key === 'Escape' && !event.defaultPrevented) setOpen(undefined)
     }
     window.addEventListener('click', onClick)
+    window.addEventListener('click', onPress, { capture: true })
     window.addEventListener('keydown', onKey)
     return () => {
       window.removeEventListener('click', onClick)
+      window.removeEventListener('click', onPress, { capture: true })
       window.removeEventListener('keydown', onKey)
     }
   }, [open])
