@@ -60,13 +60,9 @@ function onClick(event: MouseEvent): void {
 function onPress({ target }: Event): void {
   const top = open.at(-1)
   if (!top || !(target instanceof Node)) return
-  const isInside = top.element.contains(target)
-  if (!top.modal) {
-    if (!isInside && !top.keeps(target)) top.dismiss('press')
-    return
-  }
-  beganInside = target instanceof Element && !isBeside(top, target) // or on a toast
-  if (beganInside && isInside) top.passesPresses = false // he has turned to it
+  beganInside = top.modal && target instanceof Element && !isBeside(top, target) // or on a toast
+  if (top.modal) return
+  if (!top.element.contains(target) && !top.keeps(target)) top.dismiss('press')
 }
 
 function onKey(event: KeyboardEvent): void {
