@@ -176,7 +176,11 @@ test('a call that comes up as one writes takes no letters, and answers to a pres
   }
   await expect(rings).toBeVisible()
   await here.keyboard.type('и хлеб')
+  // Whoever presses another chat means the next words for that one.
+  await here.mouse.click(60, 500)
+  await here.keyboard.type('опять он')
   await expect(field(here)).toHaveValue(`${words.join('')}и хлеб`)
+  await field(here).click()
   await here.keyboard.press('Tab')
   await expect(rings.locator(':focus')).toHaveCount(1)
   await rings.getByRole('button', { name: 'Отклонить' }).click()

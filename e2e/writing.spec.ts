@@ -153,6 +153,7 @@ test('on a phone a locked recording goes on through the list, other chats and th
   await open(here, vera.name)
   await expect(bar).toBeVisible()
   await expect(bar).toHaveCount(1)
+  await expect(here.getByRole('button', { name: 'Голосовое', exact: true })).toBeDisabled() // it would send what is for Boris
   await here.getByRole('button', { name: 'Назад к списку' }).click()
   await here.getByRole('button', { name: 'Сервисы' }).click()
   await here.getByRole('button', { name: 'Dodizo' }).click()

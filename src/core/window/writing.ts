@@ -96,14 +96,23 @@ function onMouseDown(event: MouseEvent): void {
   if (fields.length > 0 && takesNone && press.byMouse && (press.field || isFocusFree())) event.preventDefault()
 }
 
+/** As much room as the buttons beside a field take. */
+const BUTTONS_PX = 96
+/** Whoever presses another chat behind a call that rings means the next words for that one. */
+function isBesideChat({ clientX }: MouseEvent): boolean {
+  const { left = 0, right = Infinity } = press.field?.getBoundingClientRect() ?? {}
+  return clientX < left - BUTTONS_PX || clientX > right + BUTTONS_PX
+}
+
 /** After a press on a message, beside a question that came up, or on nothing, one writes on; unless he marked words. */
-function onPress(): void {
+function onPress(event: MouseEvent): void {
+  if (isDialogOpen() && isBesideChat(event)) return
   const isBesideQuestion = () => document.activeElement?.matches('[aria-modal="true"]') // any other covers the field
   if ((isFocusFree() || isBesideQuestion()) && !getSelection()?.toString()) press.field?.focus({ preventScroll: true })
 }
 
 function onClick(event: MouseEvent): void {
-  if (event.detail > 0) return onPress()
+  if (event.detail > 0) return onPress(event)
   // Whoever types and doesn't see that a button has the focus means the space, or the Enter, for his text.
   if (!event.isTrusted || isEditingField() || !isJustNow(lastStrayAt)) return
   event.preventDefault()
