@@ -187,7 +187,7 @@ test('nobody enters a group of others unawares, and whoever wants to finds its o
   await signIn(glebs, gleb)
   await typeGroupName(glebs, name)
   await expect(glebs.getByRole('dialog')).toContainText(
-    `Группа «${name}» уже есть. Войти? Её участники увидят ваш адрес.`,
+    `Группа «${name}» уже есть. Войти? Её участники увидят ваше имя.`,
   )
   await glebs.getByRole('button', { name: 'Отмена' }).click()
   await expect(glebs.getByPlaceholder('Название группы')).toHaveValue(name)

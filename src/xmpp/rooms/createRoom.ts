@@ -117,7 +117,7 @@ async function openRoomNamed(typedName: string, kind: 'group' | 'channel', mayCr
   if (exists === null) throw new Error(LINE_BROKE)
   if (!exists && !mayCreate) throw new Error(`Группы «${name}» нет. Спросите у друзей её точное название.`)
   if (!exists) checkQuota(kind)
-  const question = `Группа «${name}» уже есть. Войти? Её участники увидят ваш адрес.`
+  const question = `Группа «${name}» уже есть. Войти? Её участники увидят ваше имя.`
   if (exists && !(await confirmAction(question, 'Войти', { wanted: !mayCreate }))) return ''
   const made = await enterUnlisted(room, name, kind)
   await configuring.get(room)
