@@ -165,7 +165,7 @@ test('nobody is asked in mid-sentence, but in the next pause, and by no key that
   expect(dialog()).toBeUndefined()
   wait(3000)
   expect(dialog()).toContain('Боря')
-  expect(document.activeElement?.role).toBe('dialog')
+  expect(document.activeElement).toBe(field) // he writes on until he turns to it
 
   // "Later", before there was anything to send: now a text waits.
   press('Позже')
