@@ -132,7 +132,7 @@ export async function differingButtons(
   const find = async (button: string) => (await page.evaluate(pressable, button))[0]
   let pressedAt = 0
   const press = async (at: Point, count: 1 | 2) => {
-    await page.waitForTimeout(Math.max(0, pressedAt + 600 - Date.now())) // it would belong to the one before
+    await page.waitForTimeout(Math.max(0, pressedAt + 1000 - Date.now())) // it would belong to the one before, which a busy page met late
     if (count === 2) await (finger ? tapTwice : clickTwice)(page, at)
     else await (finger ? tap(page, at) : page.mouse.click(...at))
     pressedAt = Date.now()
