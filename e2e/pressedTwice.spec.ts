@@ -52,13 +52,17 @@ test('whoever presses everything twice gets what one press does, with a finger a
 
   // A photo stays open
   await pick(phone, 'кот.png', await phone.screenshot(), 'image/png')
+  const picked = phone.getByAltText('кот.png')
+  await tap(phone, picked) // to see which one it is
+  await phone.waitForTimeout(600)
+  await expect(picked).toBeVisible()
   await tapTwice(phone, send(phone))
   const viewer = (page: Page) => page.getByRole('dialog', { name: 'Просмотр' })
   for (const [page, twice] of [
     [phone, tapTwice],
     [desk, clickTwice],
   ] as const) {
-    await twice(page, page.getByAltText(/Фото|кот/).last())
+    await twice(page, page.getByRole('log').getByAltText(/Фото|кот/)) // not while it still stands above the field
     await page.waitForTimeout(600) // a tap that closes it does so late
     await expect(viewer(page)).toBeVisible()
     await page.keyboard.press('Escape')
