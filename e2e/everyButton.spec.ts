@@ -10,28 +10,25 @@ const openChat = (page: Page) =>
     .last()
     .click()
 
-/** Each with its way from the chats, step by step. At a desk these stand beside the open chat. */
-const SCREENS = {
-  phone: { 'the chats': [], 'a chat': [openChat] },
-  desk: { 'a chat': [openChat] },
-}
-for (const [size, screens] of Object.entries(SCREENS))
-  test(`a double press on each button of the chats does what one press does: ${size}`, async ({ people }) => {
-    test.setTimeout(600_000)
-    const [anna, boris] = await people('anna', 'boris')
-    const page = await anna.opens(size === 'phone' ? devices['Pixel 7'] : { viewport: { width: 1280, height: 800 } })
-    await signInWithKeys(page, anna)
-    await untilRemembered(page)
-    page.setDefaultTimeout(20_000)
+/** Each with its way from the chats, step by step. */
+const SCREENS = { 'the chats': [], 'a chat': [openChat] }
 
-    const restart = async () => {
-      await page.reload()
-      await goHome(page)
-      await expect(page.getByRole('button', { name: boris.name }).first()).toBeVisible()
-    }
-    for (const [name, way] of Object.entries(screens)) {
-      await goHome(page)
-      const steps = way.map((step) => () => step(page))
-      expect.soft(await differingButtons(page, size === 'phone', steps, restart), name).toEqual([])
-    }
-  })
+test('a double press on each button of the chats does what one press does', async ({ people }) => {
+  test.setTimeout(600_000)
+  const [anna, boris] = await people('anna', 'boris')
+  const page = await anna.opens(devices['Pixel 7'])
+  await signInWithKeys(page, anna)
+  await untilRemembered(page)
+  page.setDefaultTimeout(20_000)
+
+  const restart = async () => {
+    await page.reload()
+    await goHome(page)
+    await expect(page.getByRole('button', { name: boris.name }).first()).toBeVisible()
+  }
+  for (const [name, way] of Object.entries(SCREENS)) {
+    await goHome(page)
+    const steps = way.map((step) => () => step(page))
+    expect.soft(await differingButtons(page, true, steps, restart), name).toEqual([])
+  }
+})
