@@ -176,14 +176,29 @@ test('a call that comes up as one writes takes no letters, and answers to a pres
   }
   await expect(rings).toBeVisible()
   await here.keyboard.type('и хлеб')
-  // Whoever presses another chat means the next words for that one.
-  await here.mouse.click(60, 500)
-  await here.keyboard.type('опять он')
   await expect(field(here)).toHaveValue(`${words.join('')}и хлеб`)
-  await field(here).click()
   await here.keyboard.press('Tab')
   await expect(rings.locator(':focus')).toHaveCount(1)
   await rings.getByRole('button', { name: 'Отклонить' }).click()
   await expect(rings).toBeHidden()
   await expect(field(here)).toBeFocused()
+})
+
+test('whoever presses another chat while it rings writes nothing more to the one that was open', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signInWithKeys(here, anna), signInWithKeys(there, boris)])
+  await here.getByRole('button', { name: boris.name }).click()
+  await there.getByRole('button', { name: anna.name }).click()
+  await field(here).click()
+  await there.getByRole('button', { name: 'Позвонить' }).click()
+  const rings = here.getByRole('dialog', { name: /Входящий/ })
+  await expect(rings).toBeVisible()
+  await here.keyboard.type('хлеб')
+  await here.waitForTimeout(700) // until then a press goes through the call
+  await here.mouse.click(60, 500)
+  await here.keyboard.type('опять он')
+  await expect(field(here)).toHaveValue('хлеб')
+  await rings.getByRole('button', { name: 'Отклонить' }).click()
+  await expect(rings).toBeHidden()
 })
