@@ -17,7 +17,11 @@ export function tellReaderCame(chat: string, messageId: string): void {
   const waits = () => findOwnMessage(messageId, chat)?.receipt === 'sending'
   const isSeen = () => isChatOnScreen(account, chat, useSession.getState().activeJid)
   showToast(`${chatName(chat)} уже здесь. Сверьте отпечаток, и ваше сообщение уйдёт.`, {
-    until: (end) => useSession.subscribe(() => (isSeen() || !waits()) && end()),
+    until: (end) =>
+      useSession.subscribe((now, before) => {
+        const mayBeOver = now.messages !== before.messages || now.activeJid !== before.activeJid
+        if (mayBeOver && (isSeen() || !waits())) end()
+      }),
     action: { label: 'Сверить', onClick: compare },
   })
 }

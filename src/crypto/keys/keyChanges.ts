@@ -33,7 +33,7 @@ function saveLater(owner: string): void {
   savingLater ??= setTimeout(() => {
     savingLater = undefined
     runWorkerOperation(async () => {
-      if (isHydratedFor(owner)) await commitWorkerDump(owner)
+      if (isHydratedFor(owner)) await saveNow(owner)
     }).catch((error: unknown) => log.warn('omemo', 'keys of what passes not saved', error))
   }, SAVED_WITHIN_MS)
 }
@@ -48,11 +48,10 @@ async function saveNow(owner: string): Promise<void> {
 /** Saves what may wait. Rejects when that fails, or something of it was lost since the last time. */
 export const saveWaitingKeys = (account: string): Promise<void> =>
   withAccountKeys(account, async (owner) => {
-    const knownTo = waitingIn
-    if (knownTo === undefined) return
+    if (waitingIn === undefined) return
+    if (waitingIn === currentGeneration()) return saveNow(owner) // they wait on if it fails
     waitingIn = undefined
-    if (knownTo !== currentGeneration()) throw new Error('OMEMO keys that waited are lost')
-    await saveNow(owner)
+    throw new Error('OMEMO keys that waited are lost')
   })
 
 /**

@@ -3,8 +3,11 @@ import { isSilentElsewhere, ownSharers, useOwnSharers } from '@/media/location/o
 import { usePlaceChoice } from '@/media/location/placeChoice'
 import { useNow } from '@/media/map/useNow'
 
-/** The user's other devices that show his place. */
-export const useOwnSharerNames = (): string[] => ownSharers(useOwnSharers(), useNow())
+/** The user's other devices that show his place. Where none does, nothing is drawn anew all day. */
+export function useOwnSharerNames(): string[] {
+  const seen = useOwnSharers()
+  return ownSharers(seen, useNow(Object.keys(seen).length > 0))
+}
 
 /** Whether none of them does, as far as can be known. */
 export const useSilentElsewhere = (): boolean => isSilentElsewhere(useOwnSharers(), useNow())

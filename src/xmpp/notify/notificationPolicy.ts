@@ -41,6 +41,8 @@ const noticeTag = (peer: string) => `msg-${peer}`
 /** As many as a system shows. */
 const NOTICE_LINES = 3
 const NOTICE_LENGTH = 180
+/** Where the last ones are deleted, it goes on with those before. A group may write thousands until somebody reads. */
+const KEPT_LINES = 50
 /** What the notice of a chat tells of, by chat. */
 const noticeLines = perAccount(() => new Map<string, readonly NoticeLine[]>())
 interface NoticeLine {
@@ -177,7 +179,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
   }
   const since = burstPause(peer)
   const quiet = since !== undefined
-  noticeLines().set(peer, [...(noticeLines().get(peer) ?? []), { id, says: wordsOf(message) }])
+  noticeLines().set(peer, [...(noticeLines().get(peer) ?? []), { id, says: wordsOf(message) }].slice(-KEPT_LINES))
   const isFirst = await isFirstTabToTell(`${owner} ${peer} ${id ?? body}`, { isClosed: message.omemoError })
   if (!isFirst || !sameAccount() || isRead(peer)) return
   if (quiet) log.debug('ui', 'notify suppressed by burst throttle', { since })
