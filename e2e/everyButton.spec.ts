@@ -29,6 +29,6 @@ test('a double press on each button of the chats does what one press does', asyn
   for (const [name, way] of Object.entries(SCREENS)) {
     await goHome(page)
     const steps = way.map((step) => () => step(page))
-    expect.soft(await differingButtons(page, true, steps, restart), name).toEqual([])
+    expect.soft(await differingButtons(page, steps, restart), name).toEqual([])
   }
 })

@@ -1,5 +1,5 @@
 import type { Locator, Page } from '@playwright/test'
-import { clickTwice, type Point, tap, tapTwice } from './fingers'
+import { type Point, tap, tapTwice } from './fingers'
 
 /** From the chats to a screen, step by step. */
 export type Way = readonly (() => Promise<unknown>)[]
@@ -109,12 +109,7 @@ export async function goHome(page: Page): Promise<void> {
  * The buttons that do something else at a double press than at one.
  * @param restart shows the chats, whatever was pressed
  */
-export async function differingButtons(
-  page: Page,
-  finger: boolean,
-  way: Way,
-  restart: () => Promise<unknown>,
-): Promise<string[]> {
+export async function differingButtons(page: Page, way: Way, restart: () => Promise<unknown>): Promise<string[]> {
   let opened: string[] = []
   page.on('popup', (popup) => {
     opened.push('a window')
@@ -133,8 +128,7 @@ export async function differingButtons(
   let pressedAt = 0
   const press = async (at: Point, count: 1 | 2) => {
     await page.waitForTimeout(Math.max(0, pressedAt + 1000 - Date.now())) // it would belong to the one before, which a busy page met late
-    if (count === 2) await (finger ? tapTwice : clickTwice)(page, at)
-    else await (finger ? tap(page, at) : page.mouse.click(...at))
+    await (count === 2 ? tapTwice : tap)(page, at)
     pressedAt = Date.now()
   }
 
