@@ -34,6 +34,8 @@ interface Text {
   forgedFor?: Set<TestDevice>
   /** Devices that have begun anew with a backup, which may lack its key, and hadn't greeted its writer since. */
   lostFor: Set<TestDevice>
+  /** Devices that refused its writer while it was on its way to them, and may take it either way. */
+  refusedOnItsWay: Set<TestDevice>
 }
 
 async function begin(): Promise<Life> {
@@ -74,7 +76,7 @@ async function begin(): Promise<Life> {
 
   /** How a device shows what has left. */
   function misread(text: Text, reader: TestDevice): string[] {
-    const { by, chat, id, words, trustedBy, lostFor, forgedFor } = text
+    const { by, chat, id, words, trustedBy, lostFor, forgedFor, refusedOnItsWay } = text
     const thief = family.devices.find(isThief)
     if (reader === by || !text.keys || text.isChanged || !family.isIn(reader, chat)) return []
     if (forgedFor && (forgedFor.has(reader) || trusts(reader, thief!))) return []
@@ -90,7 +92,14 @@ async function begin(): Promise<Life> {
     )
     // A backup can hold it open from when that one was refused, which a later confirmation has cleared.
     if (!counts && !isRefused) return trustedBy.has(reader) ? [] : [`${what} open, though that device is new`]
+    if (refusedOnItsWay.has(reader)) return []
     return counts === isMarked ? [`${what} ${isMarked ? '' : 'not '}marked as a refused device’s`] : []
+  }
+
+  function refuse(device: TestDevice, other: TestDevice): void {
+    for (const { id, by, chat, refusedOnItsWay } of texts)
+      if (by === other && !family.shown(device, chat).some((message) => message.id === id)) refusedOnItsWay.add(device)
+    minds.refuse(device, other)
   }
 
   const othersOf = ({ person }: TestDevice) => family.people.filter((other) => other !== person)
@@ -124,7 +133,15 @@ async function begin(): Promise<Life> {
       does: (device, { pick, number }) => {
         const chat = pick(family.chatsOf(device))
         const words = `№${number()}`
-        const text: Text = { id: '', chat, by: device, words, trustedBy: new Set(), lostFor: new Set() }
+        const text: Text = {
+          id: '',
+          chat,
+          by: device,
+          words,
+          trustedBy: new Set(),
+          lostFor: new Set(),
+          refusedOnItsWay: new Set(),
+        }
         texts.push(text)
         text.id = family.write(device, chat, words)
       },
@@ -184,7 +201,7 @@ async function begin(): Promise<Life> {
       often: 8,
       may: ({ isOpen, disk }) => isOpen && !disk.local.isFull, // otherwise it holds until the next start, and the user reads so
       does: (device, choice) =>
-        minds.refuse(
+        refuse(
           device,
           pickDevice(choice, (one) => !isOwn(device, one) && !minds.of(device).refused.has(idOf(one))),
         ),
@@ -195,7 +212,7 @@ async function begin(): Promise<Life> {
       does: async (device, choice) => {
         const other = pickDevice(choice, (one) => one !== device && isOwn(device, one))
         const removal = device.does(({ removeOwnDeviceFromList }) => removeOwnDeviceFromList(idOf(other)))
-        if (await succeeds(removal)) minds.refuse(device, other)
+        if (await succeeds(removal)) refuse(device, other)
       },
     },
     allows: {
