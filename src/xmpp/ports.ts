@@ -4,7 +4,7 @@ import type { ControlKind } from '@/core/protocol/controlPayload'
 import type { RecoveryReplacement, RecoveryRequestContent } from '@/core/protocol/recoveryPayload'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Element, XmppClient } from '@/xmpp/client/createXmppClient'
-import type { ParseOptions, Reading } from '@/xmpp/receiving/parsedMessage'
+import type { Occasion, ParseOptions, Reading } from '@/xmpp/receiving/parsedMessage'
 
 /*
  * What the session calls in higher folders, whose `wiring.ts` connects it: "find references" leads there. A question
@@ -82,10 +82,8 @@ export interface Closed {
 export interface DecryptOptions {
   /** Id of the trace that the steps are written to. */
   diagnosticId?: string
-  /** The message is from the archive: used keys are expected, and the current session isn't replaced. */
-  historyReplay?: boolean
-  /** The message just arrived: the same ciphertext as before is a repeat. */
-  live?: boolean
+  /** By default "missed", which also fits what no chat keeps. */
+  occasion?: Occasion
   /** When an archived message was sent. */
   stamp?: number
 }

@@ -75,7 +75,7 @@ it('texts still reach people after a restore, and what was written is back', asy
   expect(here.useSession.getState().messages[chat]).toEqual([kept])
   await arrives('После восстановления')
   await arrives('Ничего не пропало')
-  expect(await here.reads(last, { historyReplay: true })).not.toBeNull()
+  expect(await here.reads(last, { occasion: 'past' })).not.toBeNull()
 })
 
 it('what a friend says first after a restore opens: only a text could be asked for again', async () => {
@@ -119,7 +119,7 @@ it('whoever restored his keys and only reads a group can open the next texts the
   const say = async (text: string) => {
     const elements = await there.seals(room, text, { members: [anna] })
     const message = xml('message', { from: `${room}/Боря`, type: 'groupchat', id: text }, ...elements)
-    return here.reads(message, { live: true })
+    return here.reads(message, { occasion: 'live' })
   }
   const copy = await createBackup(PASSWORD)
   const turns = async () => {
@@ -244,7 +244,7 @@ it('what the new device wrote meanwhile can be read by its owner, and by others 
   const message = await there.receives(await here.sends(boris!.jid, 'С нового'))
   expect(await there.reads(message)).toBeNull()
   await restore()
-  expect(await here.reads(message, { historyReplay: true })).toBe('С нового')
+  expect(await here.reads(message, { occasion: 'past' })).toBe('С нового')
   const device = (await there.listContactDevices(anna!.jid)).find((listed) => listed.deviceId === deviceId)
   there.setContactDeviceTrust(anna!.jid, device!.deviceId, 'verified', device!.fingerprint)
   expect(await there.reads(message)).toBe('С нового')
@@ -261,7 +261,7 @@ it('whoever signs in anew leaves his keys to the other computer, and still reads
   expect(here.omemo.deviceId).not.toBe(deviceId)
   const listed = await publishedIds(here, anna, DEVICE_LIST_NODE, 'device')
   expect(listed.toSorted()).toEqual([deviceId, here.omemo.deviceId].map(String).toSorted())
-  expect(await here.reads(message, { historyReplay: true })).toBe('И тебе')
+  expect(await here.reads(message, { occasion: 'past' })).toBe('И тебе')
   await here.sends(boris, 'Я снова здесь')
 })
 

@@ -138,7 +138,7 @@ export async function openControl(message: Element, storedAt?: number): Promise<
   // The ratchet detects replays. A check of the time alone could be fooled by a server that lies about the hour.
   const isKept = reacts ? isStored(message) : isKeptControl(kind, identity, message.attrs.to || account)
   const readOnce = storedAt === undefined && !isKept
-  const archived = storedAt !== undefined && { historyReplay: true, stamp: storedAt }
+  const archived = storedAt !== undefined && { occasion: 'past' as const, stamp: storedAt }
   const answer = await decryptMessage(sealed, { readOnce, passing: passingOf(kind), ...archived })
   if (answer.is === 'closed') throw new ClosedControl(answer)
   demand(

@@ -16,11 +16,11 @@ export interface KeyFailure {
 }
 
 /** The crypto worker's errors arrive as texts, which begin with the error's name. */
-export function classifyKeyFailure(error: unknown, historyReplay: boolean): KeyFailure {
+export function classifyKeyFailure(error: unknown, isOld: boolean): KeyFailure {
   const text = errorText(error)
   const noSession = isNoSessionError(error)
   const outOfRange = text.includes('Over 2000 messages into the future') || text.includes('Message counter wrapped')
-  const spent = historyReplay && !outOfRange && text.includes('MessageCounter')
+  const spent = isOld && !outOfRange && text.includes('MessageCounter')
   const badMac = text.includes('Bad MAC')
   const broken = spent || badMac || text.includes('InvalidMessage') || noSession || outOfRange
   const foreignKey = text.includes('Unknown identity key')

@@ -19,7 +19,7 @@ test('a key that was used is told apart from a failure, and only in a replay', a
 
   const again = withAttrs(message, { to: 'else@kavinta.test' }) // another chat: its cached key doesn't count
   const hint = expect.stringContaining('ключ уже израсходован')
-  expect(await there.decryptMessage(again, { historyReplay: true })).toEqual({ is: 'closed', why: 'read before', hint })
+  expect(await there.decryptMessage(again, { occasion: 'past' })).toEqual({ is: 'closed', why: 'read before', hint })
   expect(await there.decryptMessage(again)).toMatchObject({ why: 'broken' })
 })
 
@@ -43,8 +43,8 @@ test('a text that comes live and from the archive at the same moment opens both 
 test('what says nothing doesn’t turn into a lost text when the archive tells of it', async () => {
   const { boris, here, there } = await twoTestDevices()
   const message = await there.receives(await here.sends(boris, ''))
-  expect(await there.reads(message, { live: true })).toBe('')
-  expect(await there.decryptMessage(message, { historyReplay: true })).toEqual({ is: 'nothing' })
+  expect(await there.reads(message, { occasion: 'live' })).toBe('')
+  expect(await there.decryptMessage(message, { occasion: 'past' })).toEqual({ is: 'nothing' })
 })
 
 test('a text without a key for this device names the devices it was for', async () => {
@@ -113,11 +113,11 @@ test('a foreign key that was taken for that of a confirmed device goes when it i
 test('a text that was read is a repeat under another id, and live also under its own once the chat forgot it', async () => {
   const { boris, here, there } = await twoTestDevices()
   const message = await there.receives(await here.sends(boris, 'Да, переводи'))
-  expect(await there.reads(message, { live: true })).toBe('Да, переводи')
+  expect(await there.reads(message, { occasion: 'live' })).toBe('Да, переводи')
   const other = withAttrs(message, { id: 'other' })
-  for (const options of [{ live: true }, { historyReplay: true }]) expect(await there.reads(other, options)).toBe('')
-  expect(await there.reads(message, { historyReplay: true })).toBe('Да, переводи')
-  expect(await there.reads(message, { live: true })).toBe('')
+  for (const occasion of ['live', 'past'] as const) expect(await there.reads(other, { occasion })).toBe('')
+  expect(await there.reads(message, { occasion: 'past' })).toBe('Да, переводи')
+  expect(await there.reads(message, { occasion: 'live' })).toBe('')
 })
 
 test('a repeat can’t pass for a text that the chat holds', async () => {
@@ -133,7 +133,7 @@ test('a repeat can’t pass for a text that the chat holds', async () => {
       ...(author && { encrypted: true, authenticatedSender: author }),
     })
   const message = await there.receives(await here.sends(boris, 'Да, переводи'))
-  const open = (again: Element) => there.reads(again, { live: true })
+  const open = (again: Element) => there.reads(again, { occasion: 'live' })
   expect(await open(message)).toBe('Да, переводи')
 
   const { id } = message.attrs

@@ -65,7 +65,8 @@ interface Opening {
   stamp?: number
   /** Called when the key isn't in the payload-key cache. */
   onUnknownKey?: () => void
-  historyReplay: boolean
+  /** Its key may have been used long ago: that it fails says nothing about the session. */
+  isOld: boolean
   live: boolean
   trace: (kind: 'info' | 'ok' | 'warn' | 'error', text: string, detail?: string) => void
   finish: (ok: boolean) => void
@@ -86,7 +87,8 @@ export async function decryptMessage(message: Element, options: OpenOptions = {}
 }
 
 async function openMessage(message: Element, options: OpenOptions): Promise<Opened> {
-  const { diagnosticId, historyReplay = false, stamp, readOnce, passing, live = false } = options
+  const { diagnosticId, occasion = 'missed', stamp, readOnce, passing } = options
+  const isOld = occasion === 'again' || occasion === 'past'
   const trace: Opening['trace'] = (kind, text, detail) => {
     if (diagnosticId) traceStep(diagnosticId, kind, text, detail)
   }
@@ -113,7 +115,7 @@ async function openMessage(message: Element, options: OpenOptions): Promise<Open
   const group = message.attrs.type === 'groupchat'
   const sender = group ? groupAuthorOf(message) : conversation
   if (sender === undefined) {
-    holdMucStanza(message, { stamp, historyReplay, live })
+    holdMucStanza(message, { stamp, occasion })
     trace('warn', 'Ждём подтверждённые данные участника группы.')
     log.info('omemo', 'MUC decrypt deferred – sender JID unknown', { fromFull: from })
     return { is: 'later' }
@@ -129,7 +131,7 @@ async function openMessage(message: Element, options: OpenOptions): Promise<Open
   if (reason && !isThisDevice && element.keys.length === 0)
     return fail(closed('no key', 'nor would a decision open it'), 'Нет ключа для этого устройства')
   if (reason && !isThisDevice) {
-    if (group && !historyReplay) noteClosedInRoom(conversation)
+    if (group && !isOld) noteClosedInRoom(conversation)
     return fail(
       closed('decision', approvalHint(reason, own)),
       'Нужна проверка устройства',
@@ -137,7 +139,8 @@ async function openMessage(message: Element, options: OpenOptions): Promise<Open
     )
   }
 
-  const begun: Opening = { message, capture, element, sender, conversation, stamp, historyReplay, live, trace, finish }
+  const live = occasion === 'live'
+  const begun: Opening = { message, capture, element, sender, conversation, stamp, isOld, live, trace, finish }
   if (isThisDevice && payloadB64 === undefined) {
     finish(true)
     return { is: 'nothing' } // this device's own key exchange, which went to all devices of the account
@@ -161,10 +164,10 @@ async function openMessage(message: Element, options: OpenOptions): Promise<Open
 
   if (element.keys.length === 0) {
     const hint = noteNoKey(opening, thisDevice, group)
-    const detail = historyReplay ? 'архив' : 'новое сообщение'
+    const detail = isOld ? 'архив' : 'новое сообщение'
     return fail(closed('no key', hint), 'Нет ключа для этого устройства', detail)
   }
-  if (!historyReplay) noteSenderDevice(sender, senderDevice)
+  if (!isOld) noteSenderDevice(sender, senderDevice)
   return openWithOurKeys(opening)
 }
 
@@ -191,12 +194,12 @@ function isRepeat({ message, digest, live, sender, capture, conversation }: Open
 
 /** The text, an empty one for a repeat, or null when the key isn't kept. */
 async function openWithCachedKey(opening: Opening): Promise<string | null> {
-  const { message, sender, capture, element, cacheAddress, historyReplay } = opening
+  const { message, sender, capture, element, cacheAddress, isOld } = opening
   if (!cacheAddress) return null
   let text: string
   try {
     const cached = await workerGetCachedPayloadKey(capture.account, cacheAddress)
-    const known = cached ?? (historyReplay ? await oldTextKey(capture.account, cacheAddress) : null)
+    const known = cached ?? (isOld ? await oldTextKey(capture.account, cacheAddress) : null)
     if (!known) {
       opening.onUnknownKey?.()
       return null
@@ -225,13 +228,13 @@ const isoStamp = (stamp: number | undefined) => (stamp === undefined ? 'live' : 
 
 /** Answers who could read it. */
 function noteNoKey(opening: Opening, thisDevice: number, group: boolean): string {
-  const { element, conversation, stamp, historyReplay } = opening
+  const { element, conversation, stamp, isOld } = opening
   const { senderDevice, deviceIds } = element
-  if (!historyReplay) {
+  if (!isOld) {
     noKeyStreak += 1
     if (!group) noteSenderDevice(conversation, senderDevice)
   }
-  log.warn('omemo', historyReplay ? 'no key for us (history replay)' : 'no key for us - peer has stale device list', {
+  log.warn('omemo', isOld ? 'no key for us (history replay)' : 'no key for us - peer has stale device list', {
     from: conversation,
     sid: senderDevice,
     myId: thisDevice,
@@ -239,12 +242,12 @@ function noteNoKey(opening: Opening, thisDevice: number, group: boolean): string
     stamp: isoStamp(stamp),
     streak: noKeyStreak,
   })
-  const when = historyReplay ? `история ${isoStamp(stamp)}` : 'живое'
+  const when = isOld ? `история ${isoStamp(stamp)}` : 'живое'
   return `rid ${thisDevice}, sid ${senderDevice}, ${when}, в конверте rids [${deviceIds.join(', ')}]`
 }
 
 async function openWithOurKeys(opening: Opening): Promise<Opened> {
-  const { capture, element, sender, conversation, stamp, historyReplay, live, trace, finish } = opening
+  const { capture, element, sender, conversation, stamp, isOld, live, trace, finish } = opening
   const { senderDevice } = element
   const about = { from: conversation, sid: senderDevice }
   let failure: KeyFailure | undefined
@@ -259,11 +262,11 @@ async function openWithOurKeys(opening: Opening): Promise<Opened> {
       // The same message can come live and from the archive at once: the other copy may have used the key.
       const openedMeanwhile = await openWithCachedKey(opening)
       if (openedMeanwhile !== null) return opened(openedMeanwhile)
-      failure = classifyKeyFailure(error, historyReplay)
+      failure = classifyKeyFailure(error, isOld)
       const { broken, outOfRange, spent, text } = failure
       foreignKey ||= failure.foreignKey
       if (key.prekey || !spent) onlySpent = false
-      if (historyReplay && (outOfRange || (key.prekey && broken))) {
+      if (isOld && (outOfRange || (key.prekey && broken))) {
         keptSession = true
         const details = { ...about, prekey: key.prekey, stamp: isoStamp(stamp), err: text }
         log.info('omemo', 'history replay: decrypt failed, live session kept', details)

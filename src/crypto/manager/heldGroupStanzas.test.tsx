@@ -37,7 +37,7 @@ beforeEach(() => {
 
 test('a group text that waited for its sender stands before those that came after it', async () => {
   setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna', mucJoined: true }])
-  holdMucStanza(text('first'), { historyReplay: false, live: true })
+  holdMucStanza(text('first'), { occasion: 'live' })
   vi.setSystemTime(15_000)
   setMucOccupant(room, 'boris', true, 'boris@kavinta.test/phone')
   await handleChatMessage(text('second'))
@@ -48,7 +48,7 @@ test('a group text that waited for its sender stands before those that came afte
 
 test('a group text that comes between the connection and the join is news once the room repeats it', async () => {
   setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
-  holdMucStanza(text('six'), { historyReplay: false, live: true })
+  holdMucStanza(text('six'), { occasion: 'live' })
   setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna', mucJoined: true }])
   setMucOccupant(room, 'boris', true, 'boris@kavinta.test/phone')
   await retryPendingMucDecrypt()
@@ -67,7 +67,7 @@ test('a cabin’s text by somebody who had left before one first came is known b
     const sealed = xml('encrypted', { xmlns: NS.OMEMO }, xml('header', { sid }), xml('payload', {}, 'x'))
     const occupant = xml('occupant-id', { xmlns: NS.OCCUPANT_ID, id: 'never met' })
     const message = xml('message', { type: 'groupchat', from: `${cabin}/boris`, to: anna, id }, sealed, occupant)
-    holdMucStanza(message, { historyReplay: false, live: false, stamp: 5000 })
+    holdMucStanza(message, { occasion: 'missed', stamp: 5000 })
   }
   await retryPendingMucDecrypt()
   expect(messagesWith(cabin)).toEqual([])

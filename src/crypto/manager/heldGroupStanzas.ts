@@ -13,6 +13,7 @@ import { applyArchivedAction } from '@/xmpp/archive/archivedMessages'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { encryption } from '@/xmpp/ports'
 import { messageStableId, stanzaIdsOf } from '@/xmpp/receiving/messageElement'
+import type { Occasion } from '@/xmpp/receiving/parsedMessage'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 import { CABIN_HISTORY } from '@/xmpp/rooms/cabinMemory'
 import { groupAuthorOf, proveAuthor } from '@/xmpp/rooms/groupAuthor'
@@ -23,8 +24,7 @@ const MAX_HELD = CABIN_HISTORY
 interface Origin {
   /** When an archived message was sent. */
   stamp?: number
-  historyReplay: boolean
-  live: boolean
+  occasion: Occasion
 }
 
 interface HeldStanza extends Origin {
@@ -46,7 +46,7 @@ const held = new Map<string, HeldStanza>()
 export function holdMucStanza(stanza: Element, origin: Origin): void {
   const { from } = stanza.attrs
   const room = bareJid(from)
-  if (origin.live && !contactOf(room)?.mucJoined) return
+  if (origin.occasion === 'live' && !contactOf(room)?.mucJoined) return
   const place = origin.stamp === undefined ? placeAtEnd(room, messagesWith(room)) : undefined
   held.set(`${from} ${stanzaIdsOf(stanza)[0]?.id ?? messageStableId(stanza)}`, {
     ...origin,
@@ -82,7 +82,7 @@ async function isKnownByKey(key: string, one: HeldStanza, check: () => void): Pr
   const owner = await ownerOfDevice(room, device)
   check()
   if (!owner || !held.delete(key)) return false
-  const open = () => encryption.decryptMessage(stanza, { historyReplay: true, stamp })
+  const open = () => encryption.decryptMessage(stanza, { occasion: 'past', stamp })
   const isProven = await proveAuthor(stanza, owner, open)
   check()
   if (!isProven) held.set(key, { ...one, unproven: true })
@@ -95,7 +95,7 @@ export async function retryPendingMucDecrypt(): Promise<void> {
   if (held.size === 0 || deviceId === null || !isReady()) return
   const capture = captureReceiveOperation(deviceId)
   for (const [key, one] of held) {
-    const { stanza, stamp, historyReplay, live, arrivedAt } = one
+    const { stanza, stamp, occasion, arrivedAt } = one
     if (groupAuthorOf(stanza)) held.delete(key)
     else if (!(await isKnownByKey(key, one, () => capture.check()))) continue
     const room = bareJid(stanza.attrs.from)
@@ -103,8 +103,8 @@ export async function retryPendingMucDecrypt(): Promise<void> {
       const parsed = await parseChatMessageEl(stanza, {
         meBare: account,
         mucNick: contactOf(room)?.mucNick,
-        ...(live ? { arrivedAt } : { archiveTs: stamp }),
-        historyReplay,
+        occasion,
+        at: stamp ?? arrivedAt,
       })
       capture.check()
       if (parsed.kind === 'action') applyArchivedAction({ peer: room, parsed }, { fromArchive: stamp !== undefined })

@@ -49,9 +49,9 @@ test('after a new start the keys are the same, and texts that were read or sent 
   const after = await openTestDevice(anna!)
   await after.init(anna!.jid) // asks nothing
   expect(after.omemo.deviceId).toBe(before.omemo.deviceId)
-  expect(await after.reads(received, { historyReplay: true })).toBe('Чужое')
+  expect(await after.reads(received, { occasion: 'past' })).toBe('Чужое')
   const copy = xml('message', { from: anna!.jid, to: boris!.jid, type: 'chat' }, ...own)
-  expect(await after.reads(copy, { historyReplay: true })).toBe('Моё')
+  expect(await after.reads(copy, { occasion: 'past' })).toBe('Моё')
 })
 
 test('a further device reads its own texts, although the list was first seen without it', async () => {
@@ -205,7 +205,7 @@ test('a quiet chat can be read in a browser after a year of busy ones', async ()
     await texts(4500)
     await there.reinit(boris)
   }
-  expect(await there.reads(text, { historyReplay: true })).toBe('С днём рождения')
+  expect(await there.reads(text, { occasion: 'past' })).toBe('С днём рождения')
   expect(await there.reads(text)).toBeNull() // the worker has forgotten its key
 })
 
@@ -220,7 +220,7 @@ test('a device that was put back to an earlier day reads in the archive what it 
   const sent = xml('message', { from: boris, to: anna, type: 'chat', id: 'sent' }, ...(await there.seals(anna, 'Два')))
   expect(await here.reads(sent)).toBe('Два')
   await runWorkerOperation(() => workerRequest({ op: 'loadSnapshot', snapshot }))
-  expect(await there.reads(sent, { historyReplay: true, stamp: Date.now() })).toBe('Два')
+  expect(await there.reads(sent, { occasion: 'past', stamp: Date.now() })).toBe('Два')
   await arrives('Три')
 })
 
@@ -405,7 +405,7 @@ test('archived texts open again after a crash, and their keys are saved once for
   await there.openTogether(archived.map((msg) => ({ msg })))
   await there.saveWaitingKeys(boris)
   const opened = []
-  for (const message of archived) opened.push(await there.reads(message, { historyReplay: true }))
+  for (const message of archived) opened.push(await there.reads(message, { occasion: 'past' }))
   expect(opened).toEqual(texts)
   // On a busy machine the used one-time key is replaced meanwhile.
   expect(save.mock.calls.filter(([key]) => key === `tremzorchat-omemo:${boris}`).length).toBeLessThanOrEqual(2)

@@ -51,7 +51,7 @@ const NOT_OURS: Reading = { kind: 'consumed' }
 /** Reads a message that the shell can decrypt. Any other leaves no trace in the chat. */
 export async function parseSignalChatMessage(
   message: Element,
-  { meBare, forceMine, archiveTs }: Pick<ParseOptions, 'meBare' | 'forceMine' | 'archiveTs'>,
+  { meBare, forceMine, at }: Pick<ParseOptions, 'meBare' | 'forceMine' | 'at'>,
 ): Promise<Reading> {
   const id = message.attrs.id ?? ''
   const mode = signalModeKind(id)
@@ -83,7 +83,7 @@ export async function parseSignalChatMessage(
       to,
       mine,
       body,
-      ts: archiveTs ?? serverNow(),
+      ts: at ?? serverNow(),
       encrypted: true,
       authenticatedSender: from,
       mediaKind: 'text',

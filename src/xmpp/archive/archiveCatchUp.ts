@@ -55,7 +55,7 @@ import { callsWhileAway, control, encryption, LONGEST_CALL_MS, messageTakers } f
 import { hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
 import { senderDeviceOf } from '@/xmpp/receiving/envelope'
 import { chatOf, isCallInvitation, isCallOutcome } from '@/xmpp/receiving/messageElement'
-import type { Reading } from '@/xmpp/receiving/parsedMessage'
+import type { Occasion, Reading } from '@/xmpp/receiving/parsedMessage'
 import { takenBy } from '@/xmpp/session/takenBy'
 
 const CATCHUP_DAYS = 14
@@ -105,7 +105,7 @@ interface Run {
   /** Calls up to then are no news. */
   callsSince: number
   owner: ArchiveOwner
-  preserveSessions: boolean
+  occasion: Occasion
   clock: ArchiveClock
   places: ForwardPlaces
   lost: LostTexts
@@ -120,7 +120,7 @@ interface ReadItem {
 }
 
 async function readItem(
-  { account, owner, preserveSessions }: Run,
+  { account, owner, occasion }: Run,
   item: ArchiveItem,
   defer: ReturnType<typeof replacementQueue>['defer'],
 ): Promise<ReadItem> {
@@ -128,8 +128,7 @@ async function readItem(
   if (item.msg.attrs.type === 'groupchat') return { item, reading: { kind: 'consumed' } }
   const reading = await readEntry(item, account, {
     meBare: account,
-    historyReplay: false,
-    preserveSessionOnFailure: preserveSessions,
+    occasion,
     deferRecoveryReplacement: defer,
   })
   owner.check()
@@ -331,7 +330,7 @@ async function runArchiveCatchUp(
     callsSince,
     owner,
     lost,
-    preserveSessions: restarting,
+    occasion: restarting ? 'again' : 'missed',
     clock: createArchiveClock(),
     places: createForwardPlaces(account, begins),
     progress: {

@@ -80,10 +80,10 @@ type Replacement = () => Promise<Reading>
 export async function readEntry(
   { msg, ts, archiveId }: ArchiveItem,
   archive: string,
-  options: Omit<ParseOptions, 'archiveTs' | 'archiveId'>,
+  options: Omit<ParseOptions, 'at' | 'archiveId'>,
 ): Promise<Reading> {
   const entry = { by: archive, id: archiveId }
-  const reading = await parseChatMessageEl(msg, { ...options, archiveTs: ts, ...(archiveId && { archiveId: entry }) })
+  const reading = await parseChatMessageEl(msg, { ...options, at: ts, ...(archiveId && { archiveId: entry }) })
   return reading.kind === 'known' ? { ...reading, msg: atEntry(reading.msg, entry, ts) } : reading
 }
 

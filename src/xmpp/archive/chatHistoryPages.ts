@@ -173,7 +173,7 @@ async function parsePage(
     const reading = await readEntry(item, archive, {
       meBare: account,
       ...(group && { mucNick }),
-      historyReplay: true,
+      occasion: 'past',
       deferRecoveryReplacement: defer,
     })
     owner.check()

@@ -44,7 +44,7 @@ export async function openSealed(item: Element): Promise<string | null> {
   const sealed = item.getChild('encrypted', NS.OMEMO)
   const message = xml('message', { type: 'chat', from: account, to: account, id: item.attrs.id }, sealed)
   if (!sealed || !hasKeyForThisDevice(message)) return null
-  const opened = await encryption.decryptMessage(message, { historyReplay: true })
+  const opened = await encryption.decryptMessage(message, { occasion: 'past' })
   const isTrusted = encryption.isTrusted(account, Number(sealed.getChild('header')?.attrs.sid))
   return isTrusted && opened.is === 'text' ? opened.text : null
 }

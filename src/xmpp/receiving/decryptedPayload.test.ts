@@ -19,7 +19,7 @@ test.each([
   plug(roomInvites.authenticate, () => ({ room, name: 'Соната', issuedAt: 1 }))
   plug(encryption.isRefusedWriting, (_sender, device) => device === 7 && !isTrusted)
   const sealed = xml('encrypted', { xmlns: NS.OMEMO }, xml('header', { sid: '7' }))
-  const options = { meBare: anna }
+  const options = { meBare: anna, occasion: 'live' } as const
   const envelope = readEnvelope(xml('message', { type: 'chat', from, to, id: 'a' }, sealed), options)!
   const opened = await readDecryptedText(`${NS.ROOM_INVITE}\n{}`, envelope, options, async () => ({ kind: 'consumed' }))
   expect(opened).toEqual({

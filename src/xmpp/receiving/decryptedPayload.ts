@@ -35,8 +35,6 @@ export function captureOpening(): () => boolean {
   return () => sameAccount() && recovery.keysReplaced() === replaced
 }
 
-const timeOf = ({ archiveTs, arrivedAt }: ParseOptions) => archiveTs ?? arrivedAt ?? serverNow()
-
 async function openInvite(
   text: string,
   { message, me, group, sender, senderDevice, recipient, mine }: Envelope,
@@ -44,14 +42,14 @@ async function openInvite(
 ): Promise<Meaning> {
   const isCurrent = captureOpening()
   // From a refused device, like a stolen phone, an invitation is only shown as text.
-  const isRefused = encryption.isRefusedWriting(sender, senderDevice, timeOf(options))
+  const isRefused = encryption.isRefusedWriting(sender, senderDevice, options.at ?? serverNow())
   const addressed = !group && Boolean(message.attrs.from) && (mine ? sender === me : recipient === me)
   const invite = addressed ? roomInvites.authenticate(text, sender, recipient) : null
   if (!invite) return CONSUMED
   // The copy of an own invitation tells the user's other devices what the cabin is called.
   if (!isRefused)
     await roomInvites
-      .keep(text, sender, recipient, options.historyReplay === true)
+      .keep(text, sender, recipient, options.occasion === 'past')
       .catch((error: unknown) => log.warn('room', 'encrypted invitation could not be saved', { error }))
   if (!isCurrent()) return nothingYet(message)
   if (!invite.name || invite.name.length > MAX_CABIN_NAME) throw new Error('Не удалось прочитать название каюты')
@@ -89,9 +87,9 @@ async function openRecovery(
   const content = readRecoveryContent(text)
   if (!content || envelope.group || envelope.mine) return CONSUMED
   const { sender, senderDevice } = envelope
-  if (encryption.isRefusedWriting(sender, senderDevice, timeOf(options))) return CONSUMED
+  if (encryption.isRefusedWriting(sender, senderDevice, options.at ?? serverNow())) return CONSUMED
   if (content.type === 'replacement') return openReplacement(content, envelope, options, parseAgain)
-  if (!options.historyReplay) void recovery.answer(sender, content, senderDevice)
+  if (options.occasion !== 'past') void recovery.answer(sender, content, senderDevice)
   return CONSUMED
 }
 

@@ -201,7 +201,8 @@ export async function handleChatMessage(stanza: Element, deferredSince?: number)
     meBare: me,
     forceMine: carbonSent || undefined,
     mucNick: group ? contactOf(sender)?.mucNick : undefined,
-    ...(isRepeated ? { archiveTs: arrival.at } : { arrivedAt: arrival.at }),
+    occasion: isRepeated ? 'missed' : 'live',
+    at: arrival.at,
   })
   noteOpened?.()
   if (!sameAccount() || (group && !contactOf(sender))) {

@@ -84,7 +84,7 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   const { why, hint = '' } = closed ?? {}
   const copy = findReadableOwnCopy(envelope)
   // It is readable already, or can't be expected to be: unlike one that waits for the user's word.
-  const isSilent = mine ? copy !== undefined : options.historyReplay === true && why !== 'decision'
+  const isSilent = mine ? copy !== undefined : options.occasion === 'past' && why !== 'decision'
   if (isSilent && !isRequested(envelope))
     return copy
       ? { kind: 'known', msg: copy }
@@ -105,7 +105,7 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
 /** Starts repairing the sender's session, unless the message was already requested again. */
 function repairAfterDecryptFailure(envelope: Envelope, options: ParseOptions, why?: Closed['why']): void {
   const { group, mine, silent, sender, senderDevice, me } = envelope
-  if (group || silent || options.historyReplay || encryption.areKeysUnsaved() || why === 'decision') return
+  if (group || silent || options.occasion === 'past' || encryption.areKeysUnsaved() || why === 'decision') return
   if (mine) {
     // An own device that didn't encrypt for this one waits for the user to confirm it there.
     if (senderDevice !== encryption.getDeviceId() && why !== 'no key') void encryption.maybeAutoRepair(me)
@@ -121,9 +121,8 @@ async function decrypt(envelope: Envelope, options: ParseOptions, diagnosticId?:
   let content: Meaning
   try {
     const opened = await encryption.decryptMessage(envelope.message, {
-      historyReplay: options.historyReplay === true || options.preserveSessionOnFailure === true,
-      stamp: options.archiveTs,
-      live: options.arrivedAt !== undefined,
+      occasion: options.occasion,
+      stamp: options.occasion === 'live' ? undefined : options.at,
       diagnosticId,
     })
     if (opened.is === 'nothing') return CONSUMED
@@ -205,7 +204,7 @@ function toMessage(envelope: Envelope, options: ParseOptions, content: Exclude<C
     ...(origin && { originId: origin }),
     ...addresses(envelope),
     body: withoutMarkPiles(content.text),
-    ts: options.archiveTs ?? options.arrivedAt ?? serverNow(),
+    ts: options.at ?? serverNow(),
     mine,
     ...messageMedia(message, {
       text: content.text,

@@ -1,22 +1,24 @@
 import type { ChatMessage, StanzaId } from '@/core/session/chatMessage'
 
+/**
+ * "live": it has just come. "missed": the archive tells of it, or a room repeats it. "again": so too, but perhaps it was
+ * read before, with other keys. "past": it stands on a page of the past, where hardly any can still be opened anew.
+ */
+export type Occasion = 'live' | 'missed' | 'again' | 'past'
+
 export interface ParseOptions {
+  /** Why it is read. */
+  occasion: Occasion
+  /** When it came live, since decrypting it may take a while; of any other, its time in the archive. */
+  at?: number
   /** The account's bare JID. */
   meBare: string
   /** The user's own message, sent from another device. */
   forceMine?: boolean
   /** The own nick in the room. */
   mucNick?: string
-  /** Of a message that comes live, when it arrived: decrypting it may take a while. */
-  arrivedAt?: number
-  /** Of any other, its time in the archive, or in the history that a room repeats. */
-  archiveTs?: number
   /** The message's id in the archive, which archived stanzas don't contain. */
   archiveId?: StanzaId
-  /** From a page of the past: used keys and failures are expected. */
-  historyReplay?: boolean
-  /** What was missed is read anew, perhaps with other keys: a failure must not reset sessions. */
-  preserveSessionOnFailure?: boolean
   /** For archive reads, which parse a recovered message again once its page is stored; true when it was taken. */
   deferRecoveryReplacement?(parseAgain: () => Promise<Reading>): boolean
 }
