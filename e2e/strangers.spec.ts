@@ -47,7 +47,9 @@ test('a member with a new phone is read again once the others confirm it, contac
   const name = `Дача ${anna.name}`
   const [here, there, far] = await Promise.all([opens(anna), opens(boris), opens(vera)])
   for (const page of [here, there, far]) await enterOpenGroup(page, name)
+  await expect(there.getByText('3 в группе')).toBeVisible() // else it may leave before Vera is allowed to read
   await write(there, 'Старый телефон')
+  await expect(there.getByRole('img', { name: 'На сервере' })).toBeVisible()
   await expect(far.getByRole('region', { name }).getByText('Старый телефон')).toBeVisible()
   await there.context().close()
 
