@@ -5,6 +5,8 @@ import { useSession } from '@/core/session/sessionStore'
 import { meetInRoom } from '@/crypto/trust/roomPeople'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { button, mount, press as key, send } from '@/look/testing/mount'
+import { resetGeoSession, startGeoSession } from '@/media/location/geoLink'
+import { changeGeoSession } from '@/media/location/geoSession'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { awaitsReview } from '@/xmpp/rooms/roomReview'
 
@@ -55,6 +57,15 @@ test('approves exactly the people whom the user saw', () => {
   expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test', 'clara@kavinta.test'])
   expect(dialog()).toBeUndefined()
   expect(button('Проверить участников')).toBeUndefined()
+})
+
+test('whoever shows the group his place is told that those whom he lets read see it too', () => {
+  members('boris')
+  expect(dialog()).not.toContain('ваше место')
+  startGeoSession(room, { session: 'g1', open: false })
+  onTestFinished(resetGeoSession)
+  act(() => changeGeoSession({ mySharing: true }))
+  expect(dialog()).toContain('Они увидят и ваше место на карте.')
 })
 
 test('one person can be let in alone, and later newcomers only show in the line', () => {

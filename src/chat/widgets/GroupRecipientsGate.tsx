@@ -9,6 +9,7 @@ import { GroupOmemoApprovalDialog } from '@/crypto/screens/GroupOmemoApprovalDia
 import { useLeftOut, useRecipientsApproval } from '@/crypto/screens/recipientsReview'
 import { Button } from '@/look/controls/Button'
 import { Icon } from '@/look/icons/Icon'
+import { useLinkedViewer } from '@/media/map/useOwnSharerNames'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 import './widgets.css'
@@ -43,6 +44,7 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
     'Состав группы изменился. Проверьте новый список.',
   )
   const leftOut = useLeftOut(account, room)
+  const showsPlace = sameBareJid(useLinkedViewer(), room)
   /**
    * The people whom the user was last asked about. The dialog opens by itself only for others, and only while nobody
    * reads him: whoever comes and goes would keep him from writing. The archive tells who is away; read later, it would
@@ -94,6 +96,7 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
           groupName={groupName}
           members={review.members}
           error={error}
+          showsPlace={showsPlace}
           onApprove={() => ifStillOpen(approve)}
           onDecide={isCabinRoom(room) ? undefined : (...word) => ifStillOpen(() => decide(...word))}
           onDismiss={hide}

@@ -51,6 +51,8 @@ interface GroupOmemoApprovalDialogProps {
   groupName: string
   members: readonly ApprovalMember[]
   error?: string
+  /** Whoever reads here also sees where the user is. */
+  showsPlace?: boolean
   /** The dialog stands at the door of a cabin. */
   cabin?: { onJournal: () => void; leaving: boolean }
   onApprove: () => void
@@ -61,7 +63,7 @@ interface GroupOmemoApprovalDialogProps {
 
 /** Asks whether the members of a room may read what this device encrypts. */
 export function GroupOmemoApprovalDialog(props: GroupOmemoApprovalDialogProps) {
-  const { groupName, members, error, cabin, onApprove, onDecide, onDismiss } = props
+  const { groupName, members, error, showsPlace, cabin, onApprove, onDecide, onDismiss } = props
   const leaving = cabin?.leaving ?? false
   return (
     <Dialog
@@ -92,6 +94,7 @@ export function GroupOmemoApprovalDialog(props: GroupOmemoApprovalDialogProps) {
         {cabin
           ? 'Подтвердите участников для защищённой связи OMEMO. Каждый даёт разрешение у себя.'
           : 'Подтвердите участников, которым доверяете. Каждый разрешает обмен OMEMO у себя.'}
+        {showsPlace && ' Они увидят и ваше место на карте.'}
       </p>
       <ApprovalMembers label={cabin ? 'Участники каюты' : 'Участники группы'} members={members} onDecide={onDecide} />
       {error && <Notice tone="error">{error}</Notice>}
