@@ -138,7 +138,7 @@ test('whoever is sought is found by the sound of the name, also in the archive a
   await page.getByRole('searchbox').fill('Клара')
   await page.keyboard.press('Enter')
   await expect(page.getByRole('region', { name: clara.name })).toBeVisible()
-  await page.getByRole('searchbox').fill('')
+  await expect(row('Избранное')).toBeVisible() // or whoever writes now would stand nowhere
   await expect(row(boris.name)).toBeHidden()
 
   // A name that nobody has may be a group's. As a login, its Russian letters would lead to nobody.

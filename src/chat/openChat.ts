@@ -1,4 +1,4 @@
-import { closeChatSearch, patchChatScreen } from '@/chat/chatScreenStore'
+import { closeChatSearch, patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
 import { rememberUnreadAnchor } from '@/chat/text/unreadAnchors'
 import { writeOn } from '@/chat/text/chatEvents'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
@@ -25,8 +25,10 @@ export function openChat(jid: string, hit?: MessageHit): boolean {
     const searchTarget = { account: bareJid(account), peer, messageKey: hit.messageKey, requestId: ++requests }
     patchChatScreen({ searchTarget, membersOpen: false })
   } else {
-    const isArchivedNews = contact?.unread && useChatPrefs.getState().isArchived(peer)
-    patchChatScreen({ searchTarget: null, ...(isArchivedNews && { readFromArchive: peer }) })
+    // Who was sought is found: a list that stays narrowed would hide whoever writes now. After a message one may want the next.
+    const { listQuery } = useChatScreen.getState()
+    const isFromArchive = (contact?.unread || listQuery.trim()) && useChatPrefs.getState().isArchived(peer)
+    patchChatScreen({ searchTarget: null, listQuery: '', ...(isFromArchive && { readFromArchive: peer }) })
     rememberUnreadAnchor(peer, contact?.unread ?? 0)
   }
   if (sameBareJid(activeJid, jid)) writeOn() // any other chat's field takes the focus as it comes
