@@ -29,7 +29,10 @@ test('a start without a line lists the people and groups of the account by their
   expect(session().contacts).toEqual([])
 
   start('ivan@a.test')
-  session().setContacts([{ jid: olga, name: 'Оля', subscription: 'to' }]) // known better by now
+  session().setContacts([
+    { jid: olga, name: 'Оля', subscription: 'to' }, // known better by now
+    { jid: news, name: 'news', kind: 'group' }, // a text waits for it
+  ])
   listKeptNames()
   expect(session().contacts.map(({ jid, name, kind, subscription }) => [jid, name, kind, subscription])).toEqual([
     [club, 'Клуб', 'group', undefined],

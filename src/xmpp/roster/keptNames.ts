@@ -1,4 +1,4 @@
-import { bareJid } from '@/core/jid'
+import { bareJid, localPart } from '@/core/jid'
 import { keepItem } from '@/core/keptStorage'
 import { readStoredState, writeStoredState } from '@/core/observableStore'
 import { type Contact, isChat, isRoom, isRosterContact } from '@/core/session/contact'
@@ -42,9 +42,17 @@ export function forgetNames(): void {
   forgetFamiliarNames()
 }
 
-/** Lists the people and groups that aren't listed yet. Everything else about them comes with the connection. */
+/** Who was listed for a waiting text alone, by his address. */
+const isUnnamed = ({ jid, name, subscription }: Contact) =>
+  subscription === undefined && (name === jid || name === localPart(jid))
+
+/** Lists the people and groups that aren't listed yet, or without a name. Everything else about them comes with the connection. */
 export function listKeptNames(): void {
   const { jid, contacts, setContacts } = useSession.getState()
-  if (jid)
-    setContacts([...readNames('people'), ...readNames('groups')].filter((kept) => !contactByJid(contacts, kept.jid)))
+  if (!jid) return
+  const isNews = (kept: Contact) => {
+    const known = contactByJid(contacts, kept.jid)
+    return !known || isUnnamed(known)
+  }
+  setContacts([...readNames('people'), ...readNames('groups')].filter(isNews))
 }

@@ -1,10 +1,12 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp, setXmpp } from '@/xmpp/client/sessionRuntime'
+import { initLocalHistory } from '@/xmpp/history/localHistory'
+import { keepNames } from '@/xmpp/roster/keptNames'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
 import { connectXmpp, wakeFromPush } from '@/xmpp/session/connect'
 import { connectPeer, control, makePeople, serviceUrl } from '@/xmpp/testing/people'
@@ -43,6 +45,20 @@ test('nobody waits for the keys of a connection that never came about', async ()
   await expect(connectXmpp({ user: 'anna', password: 'x' })).rejects.toThrow()
   const clients = vi.mocked(setXmpp).mock.calls.flatMap(([client]) => client ?? [])
   expect(clients.map(liveStanzaBufferOf)).toEqual([undefined])
+})
+
+test('in a tunnel, where nothing is refused, the people whom the device knows are listed at once', async () => {
+  initLocalHistory()
+  const boris = { jid: 'boris@kavinta.test', name: 'Боря', subscription: 'both' } as const
+  session().setConnecting('anna@kavinta.test')
+  session().setContacts([boris])
+  keepNames('people')
+  session().reset()
+  vi.stubGlobal('WebSocket', class extends EventTarget {})
+  onTestFinished(() => void vi.unstubAllGlobals())
+  void connectXmpp({ user: 'anna@kavinta.test', password: 'x' }).catch(() => {})
+  await vi.waitFor(() => expect(session().contacts).toMatchObject([{ name: boris.name }]), 3000)
+  expect(session().conn).toBe('connecting')
 })
 
 test('a dropped line comes back by itself', async () => {

@@ -72,6 +72,8 @@ import { stopXmppClient } from '@/xmpp/session/stopClient'
 
 const XMPP_CONNECT_TIMEOUT_MS = 30_000
 const XMPP_ROUTE_OPEN_TIMEOUT_MS = 8000
+/** A line that is there answers sooner. In a tunnel nothing is refused, and the first try takes long to fail. */
+const ANSWER_MS = 1000
 const LEGACY_SERVER = 'Старый сервер закрывается. Войдите в Dezirid с новыми данными.'
 
 export interface Login {
@@ -224,6 +226,11 @@ function reconnectWithNetwork(reconnect: Reconnect): void {
   window.addEventListener('online', window.__tcOnlineKick)
 }
 
+/** What is stored on this device can be read offline. */
+function listKeptChats(): void {
+  for (const list of [listKeptNames, listStoredChats, listStoredGroups]) onLocalHistoryReady(list)
+}
+
 async function start(session: LiveSession, login: LastLogin, reconnect: Reconnect): Promise<boolean> {
   const streamMissing: PendingCheck = {
     ms: XMPP_ROUTE_OPEN_TIMEOUT_MS,
@@ -231,6 +238,7 @@ async function start(session: LiveSession, login: LastLogin, reconnect: Reconnec
     pending: () => !session.streamOpened && !session.refused && isCurrentSession(session),
   }
   log.info('xmpp', 'xmpp.start() …')
+  const silence = setTimeout(() => isCurrentSession(session) && listKeptChats(), ANSWER_MS)
   try {
     await withTimeout(
       session.client.start(),
@@ -243,6 +251,8 @@ async function start(session: LiveSession, login: LastLogin, reconnect: Reconnec
     if (!isStaleEvent(session, 'start')) return failStart(session, login, reconnect, error)
     log.warn('xmpp', 'start failed on a stale or stopped session', error)
     return false
+  } finally {
+    clearTimeout(silence)
   }
   log.info('xmpp', 'xmpp.start() resolved')
   return isCurrentSession(session)
@@ -268,8 +278,7 @@ async function failStart(
   const text = failureText(error)
   useSession.getState().setError(text)
   useSession.getState().setReconnecting()
-  // What is stored on this device can be read offline.
-  for (const list of [listKeptNames, listStoredChats, listStoredGroups]) onLocalHistoryReady(list)
+  listKeptChats()
   reconnect.schedule()
   throw new Error(text, { cause: error })
 }
