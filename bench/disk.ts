@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { confirmDevices } from '../e2e/support/devices'
+import type { Person } from '../space/server'
 import { boris, withBoris } from './callWindow'
 import { anna, type Desk, type Program } from './desk'
 import { browserCost, chatRow, untilUncovered, writtenBy } from './probes'
@@ -12,12 +13,13 @@ const TEXTS = 20
 const DAY = { minutesOnMap: 8 * 60, texts: 200 }
 const MB = 1024 * 1024
 
-async function showPlace(page: Page): Promise<void> {
+async function showPlace(page: Page, viewer: Person): Promise<void> {
   await page.context().grantPermissions(['geolocation'])
   await page.context().setGeolocation({ latitude: 55.75, longitude: 37.62 })
   await page.getByRole('button', { name: 'Меню: новый разговор' }).click()
   await page.getByRole('menuitem', { name: 'Карта' }).click()
   await page.getByRole('button', { name: 'Показывать моё место своим' }).click()
+  await page.getByRole('checkbox', { name: viewer.name }).check()
   await page.getByRole('button', { name: 'Показывать этим людям' }).click()
   await page.getByRole('img', { name: 'GPS включён' }).waitFor()
   await page.getByRole('dialog').getByRole('button', { name: 'Закрыть', exact: true }).click()
@@ -53,7 +55,8 @@ async function aDay({ page: here }: Program, there: Page) {
       await (n % 2 ? write(there, here, `Текст ${n}.`) : write(here, there, `Текст ${n}.`))
     await here.waitForTimeout(MINUTE_MS / 4)
   })
-  for (const page of [here, there]) await showPlace(page)
+  await showPlace(here, boris)
+  await showPlace(there, anna)
   await here.waitForTimeout(MINUTE_MS / 4)
   const places = await written(here, () => here.waitForTimeout(MINUTES * MINUTE_MS))
   return { text: texts / TEXTS, minute: places / MINUTES }
