@@ -42,6 +42,8 @@ export function placeAtEnd(peer: string, list: readonly ChatMessage[]): number {
 
 /** By chat, the places of messages that are still being decrypted. */
 const opening = perAccount(() => new Map<string, Set<{ place: number }>>())
+/** By chat, what waits for them. */
+const onceOpen = perAccount(() => new Map<string, (() => void)[]>())
 
 /** To be called when a message has come; the returned function, once it is decrypted. */
 export function noteOpening(peer: string, place: number): () => void {
@@ -49,7 +51,20 @@ export function noteOpening(peer: string, place: number): () => void {
   const texts = opening().get(chat) ?? new Set()
   const text = { place }
   opening().set(chat, texts.add(text))
-  return () => void texts.delete(text)
+  return () => {
+    texts.delete(text)
+    if (texts.size > 0) return
+    const acts = onceOpen().get(chat) ?? []
+    onceOpen().delete(chat)
+    queueMicrotask(() => acts.forEach((act) => act())) // whoever decrypted it puts it into its chat first
+  }
+}
+
+/** Acts when no message of the chat is being decrypted: what is said of several must not overtake them. */
+export function whenAllOpen(peer: string, act: () => void): void {
+  const chat = bareJid(peer)
+  if (opening().get(chat)?.size) onceOpen().set(chat, [...(onceOpen().get(chat) ?? []), act])
+  else act()
 }
 
 /** The same for one that was put off: whatever is written or leaves from now on stands below it. */

@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { NS } from '@/core/namespaces'
+import { noteOpening } from '@/core/places/messagePlaces'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
@@ -53,4 +55,32 @@ test('a read mark that comes before its text counts once the text is there', () 
   for (const n of [1, 2, 3, 4, 5, 6, 7, 8, 9]) comes(n)
   applyPendingMds()
   expect(unread()).toBe(1)
+})
+
+test('whoever read a night’s texts in a group has read them all, also where his mark overtakes them', async () => {
+  const group = 'family@groups.a.test'
+  useSession.getState().setContacts([{ jid: group, name: 'Семья', kind: 'group', mucNick: 'anna' }])
+  const says = (id: string) => {
+    const opened = noteOpening(group, 1)
+    return () => {
+      opened()
+      useSession.getState().addMessage({ id, from: ANNA, to: group, body: id, mine: true, ts: 1000 * Number(id) })
+    }
+  }
+  const reads = (id: string) =>
+    handleReceiptOrMarker(
+      xml(
+        'message',
+        { from: `${group}/boris`, to: ANNA, type: 'groupchat' },
+        xml('displayed', { xmlns: NS.CHAT_MARKERS, id }),
+      ),
+      { carbonSent: false, meBare: ANNA },
+    )
+  says('1')()
+  reads('1')
+  const night = [says('2'), says('3')]
+  reads('3')
+  for (const opens of night) opens()
+  await Promise.resolve()
+  expect(messagesWith(group).map(({ readBy }) => readBy?.join())).toEqual(['boris', 'boris', 'boris'])
 })

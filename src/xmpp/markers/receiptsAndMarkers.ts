@@ -8,6 +8,7 @@ import { makeId } from '@/core/ids'
 import { bareJid, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { whenAllOpen } from '@/core/places/messagePlaces'
 import type { Receipt } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
@@ -119,7 +120,8 @@ function onDisplayed(message: Element, id: string, { carbonSent, meBare, archive
   if (!own) session.updateReceipt(id, 'displayed', sender)
   if (type === 'groupchat') {
     const nick = jidResource(from)
-    session.addMessageReader(sender, id, nick, message.getChild('displayed', NS.CHAT_MARKERS)?.attrs.alone === 'true')
+    const alone = message.getChild('displayed', NS.CHAT_MARKERS)?.attrs.alone === 'true'
+    whenAllOpen(sender, () => session.addMessageReader(sender, id, nick, alone))
     log.debug('msg', 'muc read marker', { room: sender })
     const room = session.contacts.find((contact) => contact.jid === sender)
     const toldAgain = archived || getDelayStamp(message, sender) !== undefined
