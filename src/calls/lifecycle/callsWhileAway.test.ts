@@ -67,3 +67,9 @@ test('an older caller names his invitation otherwise than the call: only the tim
   noteCallsWhileAway([from(BORIS, 9, 'm-older'), from(BORIS, 5, 'call-another')])
   expect(lines()).toEqual(['5 📞 Вам звонили'])
 })
+
+test('who called and then sent a file directly, which this new device couldn’t take, has called all the same', () => {
+  noteCallEvent(BORIS, 'offer', { body: '📎 Вам отправляли файл', ts: NOON - 19 * MINUTE })
+  noteCallsWhileAway([from(BORIS, 20)])
+  expect(lines().toSorted()).toEqual(['19 📎 Вам отправляли файл', '20 📞 Вам звонили'])
+})

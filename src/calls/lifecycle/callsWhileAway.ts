@@ -27,7 +27,7 @@ const waiting = perAccount((): { calls: Invitation[] } => ({ calls: [] }))
 
 const isKnown = ({ peer, ts }: Invitation) =>
   messagesWith(peer).some(
-    ({ callEvent, mine, ts: noted }) => callEvent && !mine && noted > ts - SAME_CALL_MS && noted < ts + NOTED_WITHIN_MS,
+    ({ callEvent, ts: noted }) => callEvent === 'missed' && noted > ts - SAME_CALL_MS && noted < ts + NOTED_WITHIN_MS,
   )
 
 function noteCall(call: Invitation): void {

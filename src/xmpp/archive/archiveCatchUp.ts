@@ -1,4 +1,3 @@
-import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { conditionOf } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -14,6 +13,7 @@ import { setArchiveCatchUpActive } from '@/core/session/archiveCatchUpActive'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { noteThere, takeReactions } from '@/xmpp/actions/takeReactions'
+import { callsToldUpTo, isCallForUs, mayStillRing, storedCall, takeCallOutcomes } from '@/xmpp/archive/archivedCalls'
 import {
   applyArchivedAction,
   type ArchivedAction,
@@ -51,12 +51,11 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { flushLocalHistoryInTurn } from '@/xmpp/history/localHistory'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { readIfViewed } from '@/xmpp/notify/notificationPolicy'
-import { callsWhileAway, control, encryption, LONGEST_CALL_MS, messageTakers } from '@/xmpp/ports'
+import { callsWhileAway, encryption } from '@/xmpp/ports'
 import { hasKeyForThisDevice } from '@/xmpp/receiving/deviceKeys'
 import { senderDeviceOf } from '@/xmpp/receiving/envelope'
-import { chatOf, isCallInvitation, isCallOutcome } from '@/xmpp/receiving/messageElement'
+import { chatOf } from '@/xmpp/receiving/messageElement'
 import type { Occasion, Reading } from '@/xmpp/receiving/parsedMessage'
-import { takenBy } from '@/xmpp/session/takenBy'
 
 const CATCHUP_DAYS = 14
 const CATCHUP_MAX_PAGES = 25
@@ -193,33 +192,6 @@ function takeItem({ account, progress }: Run, { item, reading }: ReadItem, text?
 /** Groups have archives of their own. */
 const ofPeople = (items: readonly ArchiveItem[]) => items.filter(({ msg }) => msg.attrs.type !== 'groupchat')
 
-/** A device that was refused rings nowhere, and so calls nobody in vain. */
-function invitesUs({ msg, ts = 0 }: ArchiveItem, account: string): boolean {
-  const from = bareJid(msg.attrs.from)
-  return isCallInvitation(msg) && from !== account && !encryption.isRefusedWriting(from, senderDeviceOf(msg), ts)
-}
-
-/**
- * Invitations that may still ring, by archive id. They are noted as missed only later, and a program that is closed
- * before must read them again.
- */
-const callsThatMayRing = (items: readonly ArchiveItem[], account: string): ReadonlySet<string> =>
-  new Set(
-    items.flatMap((item) => {
-      const isOver = (item.ts ?? 0) + LONGEST_CALL_MS < serverNow()
-      return invitesUs(item, account) && !isOver ? [item.archiveId] : []
-    }),
-  )
-
-/** It counts as one that comes now does: whoever merely knows the password can write there, too. */
-async function takeCallOutcome({ msg, ts = 0 }: ArchiveItem): Promise<void> {
-  const word = await control.open(msg, ts).catch((error: unknown) => {
-    log.info('call', 'an archived word about a call stays closed', error)
-    return null
-  })
-  if (word) takenBy(messageTakers, word)
-}
-
 async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> {
   const { account, owner, progress, result, callsSince } = run
   run.lost.noteRead(items)
@@ -229,11 +201,12 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   owner.check()
   const page: ReadItem[] = []
   for (const item of items) page.push(await readItem(run, timedBy(run.clock, chatOf(item.msg, account), item), defer))
-  for (const item of items) if (isCallOutcome(item.msg, account)) await takeCallOutcome(item)
+  await takeCallOutcomes(items, account)
   const { reactions, awaited } = await openReactions(ofPeople(items), account)
   owner.check()
   for (const message of awaited) noteWaiting(progress, message)
-  const ringing = callsThatMayRing(items, account)
+  const calls = items.filter((item) => isCallForUs(item, account))
+  const ringing = new Set(calls.filter(mayStillRing).map(({ archiveId }) => archiveId))
   const { activeJid } = useSession.getState()
   if (activeJid) readIfViewed(activeJid)
   inOneChange(() => {
@@ -261,12 +234,8 @@ async function takePage(run: Run, items: readonly ArchiveItem[]): Promise<void> 
   inOneChange(() => {
     for (const { chat, id } of readMarks) useSession.getState().markReadUpTo(chat, id)
   })
-  const calls = items.flatMap((item) => {
-    const { msg, ts = 0, archiveId } = item
-    const { from = '', id = '' } = msg.attrs
-    return invitesUs(item, account) && (ringing.has(archiveId) || ts > callsSince) ? [{ from, id, ts }] : []
-  })
-  if (calls.length) callsWhileAway(calls, items.at(-1)!.ts)
+  const news = calls.filter(({ archiveId, ts = 0 }) => ringing.has(archiveId) || ts > callsSince)
+  if (news.length) callsWhileAway(news.map(storedCall), items.at(-1)!.ts)
 }
 
 function startTime(lastTs: number | undefined): string {
@@ -277,17 +246,6 @@ function startTime(lastTs: number | undefined): string {
 }
 
 const isUnknownCursor = (error: unknown) => conditionOf(error) === 'item-not-found'
-
-/**
- * Earlier versions read the archive at every start from the first text on whose device nobody had decided, weeks ago
- * perhaps. Up to the last text that they stored they had told of the calls, and knew which ones another own device took.
- */
-function callsToldUpTo(account: string): number {
-  const { since = 0 } = useChatPrefs.getState().get(account)
-  if (loadArchiveSyncPoint(account).waiting) return since
-  const stored = Object.values(useSession.getState().messages).map((list) => list.at(-1)?.ts ?? 0)
-  return Math.max(since, Math.min(serverNow() - DAY_MS, Math.max(0, ...stored))) // some may have come just now
-}
 
 async function areKeysSaved(account: string): Promise<boolean> {
   try {
