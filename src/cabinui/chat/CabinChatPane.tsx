@@ -109,14 +109,10 @@ function useReading(
     }
     const again = () => void look()
     again()
-    window.addEventListener('focus', again)
-    document.addEventListener('visibilitychange', again)
     const stopWatching = [onCoverChange(again), onUserBack(again)]
     return () => {
       wanted = false
       for (const stop of stopWatching) stop()
-      window.removeEventListener('focus', again)
-      document.removeEventListener('visibilitychange', again)
     }
   }, [pane, online, account, room, messages])
 }

@@ -9,20 +9,19 @@ const returns = signal<[]>()
 
 export const isUserAway = (): boolean => Date.now() - lastSignAt > AWAY_MS
 
-/** Told of the first sign of somebody who was away. */
+/** Told when somebody may look at the page anew: of the first sign after he was away, and when he comes to the window. */
 export const onUserBack = returns.subscribe
 
-function noteSign(): void {
-  const wasAway = isUserAway()
+function noteSign(comesBack = isUserAway()): void {
   lastSignAt = Date.now()
-  if (wasAway) returns.tell()
+  if (comesBack) returns.tell()
 }
 
 if (typeof window !== 'undefined') {
-  for (const type of SIGNS) window.addEventListener(type, noteSign, { capture: true, passive: true })
+  for (const type of SIGNS) window.addEventListener(type, () => noteSign(), { capture: true, passive: true })
   // Whoever unlocks his phone, or comes back to the window, reads before he touches anything.
-  window.addEventListener('focus', noteSign)
+  window.addEventListener('focus', () => noteSign(true))
   document.addEventListener('visibilitychange', () => {
-    if (document.visibilityState === 'visible') noteSign()
+    if (document.visibilityState === 'visible') noteSign(true)
   })
 }

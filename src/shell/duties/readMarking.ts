@@ -65,9 +65,6 @@ export function markReadWhileLooking(): void {
     cameBack = true
     void look()
   }
-  const comeBack = () => {
-    if (document.visibilityState === 'visible') lookAnew()
-  }
   const openChatAnew = () => {
     const { jid, activeJid, conn } = useSession.getState()
     hideView()
@@ -92,8 +89,6 @@ export function markReadWhileLooking(): void {
   useChatScreen.subscribe((now, before) => {
     if (now.membersOpen !== before.membersOpen) lookAnew()
   })
-  onCoverChange(comeBack)
-  onUserBack(comeBack)
-  window.addEventListener('focus', comeBack)
-  document.addEventListener('visibilitychange', comeBack)
+  onCoverChange(lookAnew)
+  onUserBack(lookAnew)
 }
