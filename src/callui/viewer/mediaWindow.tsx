@@ -3,9 +3,7 @@ import { MediaWindowUi } from '@/callui/viewer/MediaWindowUi'
 import { toggleFullscreen } from '@/callui/viewer/toggleFullscreen'
 import type { ReadSource } from '@/callui/viewer/viewerSource'
 import { getMediaFit, setMediaFit } from '@/callui/viewer/viewerState'
-import { keepDroppedFilesOut } from '@/core/window/droppedFiles'
-import { takeDoublePressesAsOne } from '@/core/window/meantPresses'
-import { followPageStyles } from '@/look/theme/popupStyles'
+import { furnishWindow } from '@/look/theme/furnishWindow'
 
 const CHECK_EVERY_MS = 500
 const FEATURES = 'popup=yes,width=1280,height=800'
@@ -93,10 +91,7 @@ export function openMediaWindow(
   try {
     page = win.document
     page.title = readSource().title
-    page.head.querySelectorAll('style, link').forEach((old) => old.remove())
-    stopStyles = followPageStyles(page)
-    keepDroppedFilesOut(win)
-    takeDoublePressesAsOne(win)
+    stopStyles = furnishWindow(win)
     page.documentElement.classList.add('media-window-document')
     page.body.className = 'media-window-body'
     const content = area(page, 'media-window-content')

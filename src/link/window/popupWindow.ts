@@ -1,6 +1,4 @@
-import { keepDroppedFilesOut } from '@/core/window/droppedFiles'
-import { takeDoublePressesAsOne } from '@/core/window/meantPresses'
-import { followPageStyles } from '@/look/theme/popupStyles'
+import { furnishWindow } from '@/look/theme/furnishWindow'
 
 /** Always the same, so that there is at most one. */
 const LINK_WINDOW_NAME = 'tremzor-link'
@@ -27,10 +25,7 @@ export function openLinkPopupWindow(title: string, onClosed: () => void): LinkPo
     if (!win) return null
     page = win.document
     page.title = title
-    page.head.querySelectorAll('style, link').forEach((old) => old.remove())
-    stopStyles = followPageStyles(page)
-    keepDroppedFilesOut(win)
-    takeDoublePressesAsOne(win)
+    stopStyles = furnishWindow(win)
     page.body.className = 'link-window-body'
     page.body.replaceChildren(root)
   } catch {

@@ -1,8 +1,14 @@
 import { useSettings } from '@/core/settings/settingsStore'
 import { applyLook } from '@/core/theme/applyLook'
+import { keepDroppedFilesOut } from '@/core/window/droppedFiles'
+import { takeDoublePressesAsOne } from '@/core/window/meantPresses'
 
-/** Dresses a window of our own as the page is dressed, and keeps it so until the answer is called. */
-export function followPageStyles(page: Document): () => void {
+/** Makes a window of our own look and take presses as the page does. It follows the page's look until the answer is called. */
+export function furnishWindow(win: Window): () => void {
+  const page = win.document
+  page.head.querySelectorAll('style, link').forEach((old) => old.remove())
+  keepDroppedFilesOut(win)
+  takeDoublePressesAsOne(win)
   const copied = new Set<Element>()
   const copy = () => {
     for (const sheet of document.head.querySelectorAll('style, link[rel="stylesheet"]')) {
