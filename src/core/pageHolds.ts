@@ -1,6 +1,6 @@
 import { detectPlatform } from '@/core/platform/detect'
 
-/* What would be lost with the page: a recording that runs or rests, a file that the disk has no room for. */
+/* What would be lost with the page: a talk, a recording that runs or rests, a file that the disk has no room for. */
 
 let holds = 0
 

@@ -2,7 +2,7 @@ import { useMemo, useRef, useState } from 'react'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { confirmAction } from '@/core/ask/confirm'
 import { showToast } from '@/core/notify/toast'
-import type { ReadingGap } from '@/crypto/manager/readingGap'
+import { isOnDevices, type ReadingGap } from '@/crypto/manager/readingGap'
 import { useReadingGaps, WHY_UNREAD } from '@/crypto/screens/readingGaps'
 import {
   useAllowedPeople,
@@ -48,9 +48,6 @@ interface MemberProps {
   gap?: ReadingGap
   onDecide: (jid: string, allow: boolean) => Promise<void>
 }
-
-/** The user's word on a device is missing, or it may have been a mistake. */
-const isOnDevices = (gap: ReadingGap | undefined) => gap === 'newDevice' || gap === 'refused' || gap === 'refusedOne'
 
 /** Lets somebody read what the user writes in the room, or no longer. The list may have moved under the press. */
 async function changeReader(account: string, room: string, jid: string, allow: boolean): Promise<void> {

@@ -12,6 +12,9 @@ import { isTrustedDevice, refusedAt } from '@/crypto/trust/deviceTrust'
 /** Why somebody doesn't read what is written in a group, or not on all of his devices, though he is allowed to. */
 export type ReadingGap = 'newDevice' | 'noKeys' | 'hiddenKeys' | 'silent' | 'refused' | 'refusedOne'
 
+/** The user's word on a device is missing, or it may have been a mistake. */
+export const isOnDevices = (gap?: ReadingGap) => gap === 'newDevice' || gap === 'refused' || gap === 'refusedOne'
+
 /** Undefined also while his keys haven't been asked for. Messages wait for "silent" people, not for the others. */
 export function readingGapOf(jid: string): ReadingGap | undefined {
   const devices = knownDeviceIds(jid).filter((id) => id !== omemo.deviceId || jid !== omemo.account)

@@ -6,6 +6,7 @@ import { bareJid, isCabinRoom } from '@/core/jid'
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import type { ApprovalMember } from '@/crypto/screens/GroupOmemoApprovalDialog'
+import { isOnDevices } from '@/crypto/manager/readingGap'
 import { useReadingGaps, WHY_UNREAD } from '@/crypto/screens/readingGaps'
 import { refuseInRoom, roomPeople, roomPeopleChanged } from '@/crypto/trust/roomPeople'
 import { addRoomRecipient, loadRoomRecipients, MAX_READERS, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
@@ -138,8 +139,7 @@ export function useLeftOut(account: string, room: string): string {
   const keyless = useNames(() =>
     [...gaps]
       .flatMap(([jid, gap]) => {
-        if (gap === 'newDevice' || gap === 'refused' || gap === 'refusedOne') return []
-        if (gap === 'silent' && !isOnline) return []
+        if (isOnDevices(gap) || (gap === 'silent' && !isOnline)) return []
         return `${memberName(room, jid)} (${WHY_UNREAD[gap]})`
       })
       .join(', '),

@@ -10,6 +10,7 @@ import {
   type GeoSession,
   MY_PIN,
   findGeoPin,
+  hasGeoLink,
   useGeoSession,
 } from '@/media/location/geoSession'
 import { endLinkGps, sendMyGeoPosition, setMyGeoSharing } from '@/media/location/linkGps'
@@ -154,7 +155,6 @@ export function resetGeoSession(): void {
 
 /** The chat goes from here: whoever isn't listed any more mustn't go on seeing where the user is. */
 export async function endGeoLinkWith(chat: string): Promise<void> {
-  const isOpen = () => useGeoSession.getState()?.peer === bareJid(chat)
-  if (isOpen()) await sayGeoGoodbye()
-  if (isOpen()) resetGeoSession()
+  if (hasGeoLink(chat)) await sayGeoGoodbye()
+  if (hasGeoLink(chat)) resetGeoSession()
 }

@@ -53,7 +53,10 @@ export function followTalks(): void {
     wasHeardTwice = isHeardTwice()
     noteHeardHere(isHeardHere())
     if (isCallAnswered() || isInRoomVoice()) letPageGo ??= holdPage()
-    else letPageGo = letPageGo?.() as undefined
+    else {
+      letPageGo?.()
+      letPageGo = undefined
+    }
     if (begins) {
       endGreeting()
       interruptRecordings()
