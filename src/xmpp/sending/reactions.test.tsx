@@ -136,6 +136,15 @@ test('where a group takes no reaction it disappears again', async () => {
   expect([mine(room), getTextOutbox().items()]).toEqual([[], []])
 })
 
+test.each([
+  ['1700000000000', 1_700_000_000_000],
+  ['Infinity', undefined], // stored beside the others' times, it would make them unreadable
+  ['soon', undefined],
+])('who says that his reaction counts since %s is believed only if that is a time', (at, expected) => {
+  const reactions = xml('reactions', { xmlns: NS.REACTIONS, id: 'm1', at }, xml('reaction', {}, '🔥'))
+  expect(parseReactions(xml('message', { from: peer }, reactions))!.at).toBe(expected)
+})
+
 test('reads each emoji once, and nothing without a target', () => {
   const emojis = [' 🔥 ', '🔥', '', '👍'].map((emoji) => xml('reaction', {}, emoji))
   const message = (attrs: Record<string, string>) =>

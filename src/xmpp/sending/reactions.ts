@@ -38,8 +38,9 @@ export function parseReactions(message: Element): ParsedReactions | null {
     .map((reaction) => reaction.text().trim())
     .filter((emoji) => emoji && emoji.length <= MAX_REACTION_LENGTH)
     .map(withoutMarkPiles)
-  const { id, at } = reactions.attrs
-  return { toMessageId: id, from, emojis: [...new Set(emojis)].slice(0, MAX_REACTIONS), at: Number(at) || undefined }
+  const { id: toMessageId, at: since } = reactions.attrs
+  const at = Number.isFinite(Number(since)) ? Number(since) : undefined
+  return { toMessageId, from, emojis: [...new Set(emojis)].slice(0, MAX_REACTIONS), at }
 }
 
 const toggled = (emojis: readonly string[], emoji: string): string[] =>
