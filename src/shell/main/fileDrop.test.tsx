@@ -2,6 +2,7 @@ import { act } from 'react'
 import { afterEach, expect, test } from 'vitest'
 import { useFileDrop } from '@/chat/composer/useFileDrop'
 import { clearPendingAttachments, getPendingAttachments } from '@/chat/drafts/pendingAttachments'
+import { useSettings } from '@/core/settings/settingsStore'
 import { button, mount, send } from '@/look/testing/mount'
 import { DroppedFiles, takeDroppedFiles } from '@/shell/main/fileDrop'
 
@@ -60,7 +61,12 @@ test('Enter after a caption takes the golden answer, and sends nothing yet', asy
   drag('drop', [picture])
   await nextFrame()
   expect(document.activeElement).toBe(field)
-  expect(send(field, new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))).toBe(false)
+  const enter = () => send(field, new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
+  useSettings.getState().patch({ enterToSend: false })
+  expect(enter()).toBe(true) // it begins a new line of the caption
+  expect(getPendingAttachments(boris)).toEqual([])
+  useSettings.getState().patch({ enterToSend: true })
+  expect(enter()).toBe(false)
   expect(getPendingAttachments(boris).map(({ mode }) => mode)).toEqual(['auto'])
   expect(document.querySelector('[role="dialog"]')).toBeNull()
 })

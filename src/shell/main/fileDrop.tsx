@@ -4,6 +4,7 @@ import { addComposerFiles } from '@/chat/composer/addFiles'
 import type { PendingAttachment } from '@/chat/drafts/pendingAttachments'
 import { requestComposerFocus } from '@/chat/text/chatEvents'
 import { countOf } from '@/core/countOf'
+import { isSendKey } from '@/core/settings/enterKey'
 import { fieldInUse } from '@/core/window/writing'
 import { Button } from '@/look/controls/Button'
 import { Dialog } from '@/look/dialogs/Dialog'
@@ -34,7 +35,7 @@ function SizeQuestion({ chat, files }: { chat: string; files: readonly File[] })
     close()
   }
   const onKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.isComposing || event.target !== fieldInUse()) return
+    if (!isSendKey(event) || event.target !== fieldInUse()) return
     event.preventDefault()
     event.stopPropagation() // the caption would leave without them
     send('auto')()
