@@ -97,7 +97,7 @@ test('a removed chat stays away until something new is said in it', () => {
   session().setContacts([{ jid: olga, name: 'Оля', subscription: 'both' }]) // the roster, at the next start
   expect(session().addMessage(fromOlga({ id: 'live', ts: 2000, fromArchive: true }))).toBe(false)
   expect(session().addMessage(fromOlga({ id: 'copy', from: me, to: olga, mine: true, ts: 9000 }))).toBe(false)
-  expect(session().prependMessages(olga, [fromOlga({ id: 'older', ts: 500 })])).toBe(0)
+  expect(session().addMessages(olga, [fromOlga({ id: 'older', ts: 500 })], 'archive')).toHaveLength(0)
   session().touchContact(olga, 'x', 1)
   expect(session().contacts).toEqual([])
 
@@ -109,7 +109,7 @@ test('a removed chat stays away until something new is said in it', () => {
     fromOlga({ id: 'old', ts: 1000 }),
     fromOlga({ id: 'live', ts: 2000 }),
   ]
-  expect(session().prependMessages(olga, past)).toBe(0)
+  expect(session().addMessages(olga, past, 'archive')).toHaveLength(0)
 })
 
 test('the archive does not bring back a chat that an earlier version removed', () => {

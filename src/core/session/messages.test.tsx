@@ -37,7 +37,7 @@ test('a message that arrives live and from the archive is one message', () => {
   const stanzaIds = [{ by: me, id: 's1' }]
   expect(session().addMessage(theirs({}))).toBe(true)
   expect(session().addMessage(theirs({ fromArchive: true, stanzaIds }))).toBe(false)
-  expect(session().prependMessages(olga, [theirs({ fromArchive: true, stanzaIds })])).toBe(0)
+  expect(session().addMessages(olga, [theirs({ fromArchive: true, stanzaIds })], 'archive')).toHaveLength(0)
   expect(list()).toMatchObject([theirs({ stanzaIds })])
   const before = session().messages
   session().addMessage(theirs({ fromArchive: true, stanzaIds }))
@@ -54,7 +54,7 @@ test('a private text in a group hides nothing that its writer tells all under th
 test('a private text in a group that an earlier version kept without its nick doesn’t come a second time', () => {
   const whisper = theirs({ from: room, stanzaIds: [{ by: me, id: 's1' }] })
   session().addMessage(whisper)
-  expect(session().prependMessages(room, [{ ...whisper, mucNick: 'Ева', fromArchive: true }])).toBe(0)
+  expect(session().addMessages(room, [{ ...whisper, mucNick: 'Ева', fromArchive: true }], 'archive')).toHaveLength(0)
   expect(session().addMessage({ ...whisper, mucNick: 'Ева' })).toBe(false)
 })
 
@@ -64,7 +64,7 @@ test('of two texts that were sent under one id, a deletion takes the one that is
   const page = [text('Сервер упал', 's1', 1000), text('Сервер поднялся', 's2', 2000)]
   for (const message of page) session().addMessage(message)
   session().deleteMessageLocal(olga, find('s2')!)
-  session().prependMessages(olga, page)
+  session().addMessages(olga, page, 'archive')
   expect(list().map(({ body }) => body)).toEqual(['Сервер упал'])
 })
 
@@ -75,7 +75,7 @@ test('a second text with a used id is a text of its own, on every reading; one t
   expect(session().addMessage(down)).toBe(true)
   expect(session().addMessage(up)).toBe(true)
   expect(session().addMessage(text('Сервер упал', 's3', { ts: 3000 }))).toBe(false)
-  expect(session().prependMessages(olga, [down, up])).toBe(0)
+  expect(session().addMessages(olga, [down, up], 'archive')).toHaveLength(0)
   expect(list().map(({ id, originId, body }) => [id, originId, body])).toEqual([
     ['1', undefined, 'Сервер упал'],
     ['s2', '1', 'Сервер поднялся'],
@@ -85,7 +85,7 @@ test('a second text with a used id is a text of its own, on every reading; one t
   expect(session().addMessage(text('Сервер упал', 's4'))).toBe(false)
   session().reset()
   session().setOnline(`${me}/pc`)
-  expect(session().prependMessages(olga, [down, up])).toBe(2)
+  expect(session().addMessages(olga, [down, up], 'archive')).toHaveLength(2)
 })
 
 const [vera, stranger] = ['vera@a.test', 'stranger@a.test']
@@ -110,7 +110,7 @@ test.each<[string, ChatMessage]>([
   for (const order of [texts, texts.toReversed()])
     for (const take of [
       (text: ChatMessage) => void session().addMessage(text),
-      (text: ChatMessage) => void session().prependMessages(room, [text]),
+      (text: ChatMessage) => void session().addMessages(room, [text], 'archive'),
     ]) {
       session().reset()
       session().setOnline(`${me}/pc`)
@@ -123,7 +123,7 @@ test.each<[string, ChatMessage]>([
   for (const text of list(room)) if (text.stanzaIds?.[0]?.id === 'a2') session().deleteMessageLocal(room, text)
   session().reset()
   session().setOnline(`${me}/pc`)
-  session().prependMessages(room, texts)
+  session().addMessages(room, texts, 'archive')
   expect(
     list(room)
       .map(({ stanzaIds }) => stanzaIds![0]!.id)
@@ -139,7 +139,7 @@ test('an own text in a group comes back as itself, whatever nick the room gave m
     session().addMessage(mine({ mucNick: before, receipt: 'sending', encrypted: false })) // written offline
     const echo = mine({ mucNick: 'ivan_2', encrypted: true, ...archivedAs('a1') })
     expect(session().addMessage(echo)).toBe(false)
-    expect(session().prependMessages(room, [echo])).toBe(0)
+    expect(session().addMessages(room, [echo], 'archive')).toHaveLength(0)
   }
 })
 
@@ -147,7 +147,11 @@ test('messages stand in order however they come; one id from two people stays tw
   const at = (place: number) => ({ place, fromArchive: true as const })
   for (const nick of ['Яна', 'Анна']) session().addMessage(inRoom(nick, at(1000)))
   session().addMessage(inRoom('Яна', { id: 'm2', ...at(500) }))
-  session().prependMessages(room, [inRoom('Анна', { id: 'm3', ...at(700) }), inRoom('Анна', { id: 'm3', ...at(700) })])
+  session().addMessages(
+    room,
+    [inRoom('Анна', { id: 'm3', ...at(700) }), inRoom('Анна', { id: 'm3', ...at(700) })],
+    'archive',
+  )
   session().addMessage(inRoom('Анна', { id: 'm4', ...at(600) }))
   expect(list(room).map(({ mucNick, id }) => `${mucNick} ${id}`)).toEqual([
     'Яна m2',
@@ -196,7 +200,7 @@ test('a deleted text does not return with a copy that opens, nor with an edit th
   session().addMessage(theirs({ body: '🔒', omemoError: true }))
   session().markMessageRetracted(olga, find('m1')!)
   session().applyMessageCorrection(olga, find('m1')!, 'Тайна', 'e1')
-  session().prependMessages(olga, [theirs({ body: 'Тайна', encrypted: true, authenticatedSender: olga })])
+  session().addMessages(olga, [theirs({ body: 'Тайна', encrypted: true, authenticatedSender: olga })], 'archive')
   expect(find('m1')).toMatchObject({ retracted: true, body: 'Сообщение удалено' })
   expect(preview()).toBe('🗑 Сообщение удалено')
 })
@@ -204,14 +208,14 @@ test('a deleted text does not return with a copy that opens, nor with an edit th
 test('whoever takes another’s id shares neither his reactions nor his end', () => {
   const [boris, spam] = [inRoom('Борис', { fromArchive: true }), inRoom('Спам', { fromArchive: true, ts: 2000 })]
   const left = () => list(room).map(({ mucNick, reactions }) => [mucNick, reactions])
-  session().prependMessages(room, [boris, spam])
+  session().addMessages(room, [boris, spam], 'archive')
   session().takeReactions(room, [{ message: spam, who: me, emojis: ['👎'], at: 1 }])
   expect(left()).toEqual([
     ['Борис', undefined],
     ['Спам', { '👎': [me] }],
   ])
   session().deleteMessageLocal(room, spam)
-  session().prependMessages(room, [boris, spam])
+  session().addMessages(room, [boris, spam], 'archive')
   expect(left()).toEqual([['Борис', undefined]])
 })
 
@@ -229,9 +233,9 @@ test('what was deleted in a group stays away when its sender sends it again, but
 test('what a simple bot says each morning under the same id stands there each day, and is deleted alone', () => {
   const day = 86_400_000
   const says = (n: number) => theirs({ ts: n * day, encrypted: false, stanzaIds: [{ by: me, id: `a${n}` }] })
-  session().prependMessages(olga, [says(1), says(2)])
+  session().addMessages(olga, [says(1), says(2)], 'archive')
   session().deleteMessageLocal(olga, list()[1]!)
-  session().prependMessages(olga, [says(1), says(2), says(3)])
+  session().addMessages(olga, [says(1), says(2), says(3)], 'archive')
   expect(list().map(({ ts }) => ts / day)).toEqual([1, 3])
 })
 
@@ -289,7 +293,7 @@ test('who displayed a room message is remembered, also before the message comes'
     vi.useRealTimers()
   })
   session().addMessageReader(room, 's1', 'Анна')
-  session().prependMessages(room, [inRoom('Яна', { stanzaIds: [{ by: room, id: 's1' }] })])
+  session().addMessages(room, [inRoom('Яна', { stanzaIds: [{ by: room, id: 's1' }] })], 'archive')
   session().addMessageReader(room, 's1', 'Пётр')
   expect(find('m1', room)?.readBy).toEqual(['Анна', 'Пётр'])
   vi.advanceTimersByTime(400)
@@ -335,10 +339,10 @@ test('what was deleted here does not come back from the archive, and nothing els
     session().reset()
     session().setOnline(`${me}/pc`)
   }
-  session().prependMessages(olga, [archived('a', 1000), archived('b', 2000)])
+  session().addMessages(olga, [archived('a', 1000), archived('b', 2000)], 'archive')
   session().deleteMessageLocal(olga, find('b')!)
   restart()
-  session().prependMessages(olga, [archived('a', 1000), archived('b', 2000)])
+  session().addMessages(olga, [archived('a', 1000), archived('b', 2000)], 'archive')
   expect(session().addMessage(archived('b', 2000))).toBe(false)
   expect(session().addMessage(theirs({ id: 'b', ts: 9000, encrypted: true }))).toBe(false) // it left once more
   expect(ids()).toEqual(['a'])
@@ -348,6 +352,10 @@ test('what was deleted here does not come back from the archive, and nothing els
   restart()
   // The server stamped the own message later than this device did; "missed" came while the connection was down.
   const late = own({ id: 'late', ts: 9000, fromArchive: true })
-  session().prependMessages(olga, [archived('never loaded', 500), archived('a', 1000), archived('missed', 4000), late])
+  session().addMessages(
+    olga,
+    [archived('never loaded', 500), archived('a', 1000), archived('missed', 4000), late],
+    'archive',
+  )
   expect(ids()).toEqual(['missed'])
 })

@@ -46,7 +46,6 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
 
   return {
     addMessage: (message) => get().addMessages(message.mine ? message.to : message.from, [message]).length > 0,
-    prependMessages: (peer, messages) => get().addMessages(peer, messages, 'archive').length,
     addMessages(peer, messages, way = messages[0]?.fromArchive ? 'archive' : 'live') {
       const chat = conversation(peer)
       if (!chat) return []

@@ -99,8 +99,6 @@ export interface MessageOperations {
   addMessage: (message: ChatMessage) => boolean
   /** Several of one chat, which came the same way, as one change of it. Answers those that are new. */
   addMessages: (peer: string, messages: readonly ChatMessage[], way?: Way) => ChatMessage[]
-  /** Adds a page of older messages; answers how many are new. */
-  prependMessages: (peer: string, messages: readonly ChatMessage[]) => number
   patchOwnMessage: (id: string, fields: Partial<Omit<ChatMessage, 'id'>>) => void
   /** `editId`: of an edit from an archive, which isn't taken twice. */
   applyMessageCorrection: (peer: string, message: ChatMessage, body: string, editId?: string, editedAt?: number) => void

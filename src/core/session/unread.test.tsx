@@ -27,7 +27,7 @@ const readAndDelete = (...messages: ChatMessage[]) => {
   session().markRead(boris)
   session().deleteMessagesLocal(boris, messages)
 }
-const come = (...messages: ChatMessage[]) => session().prependMessages(boris, messages)
+const come = (...messages: ChatMessage[]) => session().addMessages(boris, messages, 'archive')
 
 /** What the list tells after the program started anew. */
 function restart(): void {
@@ -211,13 +211,13 @@ test.each([
   const enter = () => session().setContacts([{ jid: room, name: 'Клуб', kind: 'group' }])
   const said = (n: number) => his(n, { from: room, to: room, stanzaIds: [{ by: room, id: `entry ${n}` }] })
   enter()
-  session().prependMessages(room, [said(1), said(2)])
+  session().addMessages(room, [said(1), said(2)], 'archive')
   session().markRead(room)
   session().removeChatLocal(room)
   enter()
-  session().prependMessages(room, [said(1)])
+  session().addMessages(room, [said(1)], 'archive')
   halfway()
-  session().prependMessages(room, [said(2)])
+  session().addMessages(room, [said(2)], 'archive')
   expect(session().contacts.find(({ jid }) => jid === room)?.unread).toBe(0)
 })
 

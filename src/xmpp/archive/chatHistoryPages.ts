@@ -239,7 +239,7 @@ async function storePage(
   const added = messages.filter((message) => !find(asItself(message, find)))
   readIfViewed(chat)
   inOneChange(() => {
-    useSession.getState().prependMessages(chat, messages)
+    useSession.getState().addMessages(chat, messages, 'archive')
     for (const action of page.actions) applyArchivedAction(action)
     takeReactions(page.reactions)
     for (const id of page.moderated) applyModeration(chat, id)

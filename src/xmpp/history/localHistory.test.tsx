@@ -386,7 +386,7 @@ test('an edit or a removal that can’t be decrypted here is no message once the
   history.importHistory({ [chat]: [text] })
   expect(ids()).toEqual(['text', 'other'])
   session().addMessage(locked('later', 3))
-  session().prependMessages(olga, [locked('edit', 1), locked('text', 0)])
+  session().addMessages(olga, [locked('edit', 1), locked('text', 0)], 'archive')
   expect(ids()).toEqual(['text', 'other'])
   expect(session().messages[chat]![0]).toMatchObject({ body: 'Новое', edited: true })
 

@@ -29,7 +29,7 @@ test.each<[string, () => void, boolean]>([
   ['wrote to us', () => session().addMessage(text('1', { mine: false, from: boris, to: anna })), false],
   ['is a contact', () => session().setContacts([{ jid: boris, name: 'Б', subscription: 'none' }]), true],
   ['got a text', () => session().addMessage(text('1')), true],
-  ['got a text long ago', () => session().prependMessages(boris, [text('1')]), true],
+  ['got a text long ago', () => session().addMessages(boris, [text('1')], 'archive'), true],
   ['got a text that a backup brought', () => importHistory({ [`${anna}|${boris}`]: [text('1')] }), true],
   ['was allowed in the group', () => plug(roomRecipients.load, (_, of) => (of === room ? [boris] : [])), true],
 ])('whoever %s: known %s', (_case, meet, known) => {
@@ -46,7 +46,7 @@ test.each([
   session().removeChatLocal(boris)
   session().removeContacts([boris])
   session().addMessage(text('2', { mine: false, from: boris, to: anna, ts: Date.now() + 1000 }))
-  session().prependMessages(boris, [text('1', { fromArchive: true })])
+  session().addMessages(boris, [text('1', { fromArchive: true })], 'archive')
   expect(session().contacts[0]?.subscription).toBeUndefined()
   expect(isKnownPerson(boris)).toBe(false)
   session().addMessage(text('3'))

@@ -72,11 +72,11 @@ test('where a group has two texts under one id, a reaction names the one that is
   }
   const texts = [said('Борис', 'm1'), said('Спам', 'm1'), said('Борис', 'm2')]
   useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group' }])
-  useSession.getState().prependMessages(room, texts)
+  useSession.getState().addMessages(room, texts, 'archive')
   for (const text of texts) await react(room, text, '🔥')
   // Under the nick of the first one too: of these two one goes by the room's id here, and on other devices the other.
   const again = { ...said('Борис', 'm2'), body: 'Спам', stanzaIds: [{ by: room, id: 's' }] }
-  useSession.getState().prependMessages(room, [again])
+  useSession.getState().addMessages(room, [again], 'archive')
   for (const text of messagesWith(room).filter(({ originId, id }) => (originId ?? id) === 'm2'))
     await react(room, text, '👍')
   const named = sent.map((stanza) => stanza.getChild('reactions')?.attrs.id)
@@ -128,7 +128,7 @@ test('where a group takes no reaction it disappears again', async () => {
   plug(control.seal, (_kind, _to, _type, child) => Promise.resolve([child]))
   useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group' }])
   const said = { ...message, from: room, to: room, mucNick: 'Борис' }
-  useSession.getState().prependMessages(room, [said])
+  useSession.getState().addMessages(room, [said], 'archive')
   answer = returned('forbidden')
   toggleReaction(room, said, '👍')
   expect(mine(room)).toEqual(['👍'])
