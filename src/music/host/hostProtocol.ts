@@ -156,17 +156,19 @@ async function claim(party: MusicParty): Promise<void> {
  */
 function inherit(party: MusicParty): void {
   const { state, world, deadHost, claiming } = party
-  const heirs = musicHeirs(world.seats(), [deadHost])
-  const isOrphaned = state?.dj && !party.isCutOff && !hasHost(party)
-  if (!isOrphaned || !world.isInVoice()) {
+  if (!state?.dj || party.isCutOff || hasHost(party)) {
     party.orphanedAt = undefined
-    // A listener who alone still knows it hears the song to its end.
-    if (isOrphaned && state.dj === deadHost && heirs.length === 0 && !isMusicPlaying(party)) letGo(party)
     return
   }
   const now = world.now()
   party.orphanedAt ??= now
+  const heirs = musicHeirs(world.seats(), [deadHost])
   const turn = Math.floor((now - party.orphanedAt) / HEIR_MS)
+  if (!world.isInVoice()) {
+    // A listener whom nobody in voice takes it from hears the song to its end.
+    if (turn >= heirs.length && !isMusicPlaying(party)) letGo(party)
+    return
+  }
   const isMine = heirs.slice(0, turn + 1).includes(world.me())
   if (isMine && !claiming) claimMusic(party).catch(() => {}) // again in a second
 }

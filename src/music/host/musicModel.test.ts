@@ -150,6 +150,22 @@ test('the host begins anew while somebody else only listens: she hears the song 
   expect(people.map(queueOf)).toEqual([undefined, undefined])
 })
 
+test('all but one who only listens go while she has no line, and one of them comes back: the song ends for her, too', async () => {
+  const { room, people, party } = await evening('Анна', 'Борис', 'Вера')
+  const [anna, boris, vera] = people as [ModelPerson, ModelPerson, ModelPerson]
+  anna.isInVoice = false
+  void queueSong(party(1), song('s', 'Борис'))
+  await room.pass(8000)
+  anna.loseLine()
+  boris.leave()
+  vera.leave()
+  await room.pass(8000)
+  vera.enter()
+  anna.regainLine()
+  await room.pass(400_000)
+  expect([anna, vera].map(queueOf)).toEqual([undefined, undefined])
+})
+
 test('the host leaves: nobody hears a gap or a jump. He comes back, and the next one reloads: the queue is there', async () => {
   const { room, people, party } = await evening('Анна', 'Борис', 'Вера')
   void queueSong(party(0), song('s', '?'))
