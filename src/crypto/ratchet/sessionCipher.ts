@@ -17,16 +17,24 @@ import {
 } from './sessionRecord'
 import { loadRecord, serializeRecord } from './sessionRecordText'
 
+/*
+ * Which key a message takes. The keys are saved before it leaves, unless its own was set aside earlier.
+ *
+ * | What is sent           | In which session                               | With which key                                |
+ * | ---------------------- | ---------------------------------------------- | --------------------------------------------- |
+ * | a text                 | the open one                                   | set aside while one types, or else the next   |
+ * | what nobody stores     | the open one; beside it once that is long      | likewise                                      |
+ * | such things, but often | likewise                                       | of ten set aside, which outlast their chain   |
+ * |                        |                                                | until something goes in the one after it      |
+ */
+
 export interface EncryptedMessage {
   /** 3: a key-exchange message, which also starts the session on the other side. */
   type: 1 | 3
   body: Bytes
 }
 
-/**
- * What comes all the time takes keys for the next ones, too: all keys are saved before a message leaves, and a place comes
- * every 15 s. A crash skips them, and the other side keeps each for a while.
- */
+/** A place on the map comes every 15 s. A crash skips the keys, and the other side keeps each for a while. */
 const TAKEN_AHEAD = 10
 
 /** The key of this counter was used already, or fell out of the window. Callers know it by its name. */
