@@ -2,6 +2,7 @@ import { openProfileFolder } from '@/core/account/profileFolder'
 import { loadProfile, saveAccount } from '@/core/account/savedAccount'
 import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
+import { showFailure } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
 import { shellHas } from '@/core/platform/bridgeTypes'
 import { useSession } from '@/core/session/sessionStore'
@@ -20,7 +21,7 @@ async function forget(): Promise<void> {
     return showToast(`Не вышло удалить: ${userErrorText(error)}`)
   }
   showToast('Сохранённый аккаунт удалён. В следующий раз понадобятся логин и пароль.', {
-    action: account ? { label: 'Вернуть', onClick: () => void saveAccount(account) } : undefined,
+    action: account ? { label: 'Вернуть', onClick: () => void saveAccount(account).catch(showFailure) } : undefined,
   })
 }
 
