@@ -98,11 +98,11 @@ export function takeCallMessage(message: Element): boolean {
  */
 export function noteUnopened(message: Element, error: unknown): void {
   const kind = message.getChild('control', CONTROL_NS)?.attrs.kind
-  const isCall = isCallInvitation(message)
-  const isFile = kind === 'p2p-file' && !jidResource(message.attrs.to)
-  const isPlace = kind === 'geo' && isGeoAsk(message)
-  if (!isCall && !isFile && !isPlace) return
-  const offered = isFile ? 'file' : isPlace ? 'place' : 'call'
+  const offered =
+    (isCallInvitation(message) && 'call') ||
+    (kind === 'p2p-file' && !jidResource(message.attrs.to) && 'file') ||
+    (kind === 'geo' && isGeoAsk(message) && 'place')
+  if (!offered) return
   const { sameAccount } = captureSession()
   const why = error instanceof ClosedControl ? error.why : undefined
   loadCallEngine()
