@@ -72,7 +72,8 @@ test('asks once, answers under the id of the ask, and lets the server keep nothi
   changeGeoSession({ pendingAsk: { chat: boris, from: boris, session: 'g-theirs', name: 'Боря' } })
   acceptGeoAsk()
   await later()
-  expect(told().map(({ name, attrs }) => [name, attrs.session])).toEqual([['geo-ok', 'g-theirs']])
+  expect(sent.map(({ attrs }) => attrs.to)).toEqual(['anna@kavinta.test', boris]) // on his other devices it needn't wait
+  for (const { name, attrs } of told()) expect([name, attrs.session]).toEqual(['geo-ok', 'g-theirs'])
 })
 
 test('a question that did not go out is put again with the next opening', async () => {

@@ -14,6 +14,7 @@ import {
   useGeoSession,
 } from '@/media/location/geoSession'
 import { endLinkGps, sendMyGeoPosition, setMyGeoSharing } from '@/media/location/linkGps'
+import { tellAnswered } from '@/media/location/ownDevices'
 import { storedGeoIcon, storedGeoNick, storeGeoIcon, storeGeoNick } from '@/media/location/ownMapSign'
 import { sendGeoControl } from '@/media/location/sendGeoControl'
 import { geoIcon, geoIcons } from '@/media/map/mapIcons'
@@ -109,9 +110,15 @@ export function acceptGeoAsk(): void {
   if (chat !== link.peer) startGeoSession(chat, { session, open: false })
   changeGeoSession({ pendingAsk: null, session, open: true, wanted: true })
   tell('geo-ok', {})
+  tellAnswered(session)
 }
 
-export const dismissGeoAsk = (): void => changeGeoSession({ pendingAsk: null })
+export function dismissGeoAsk(): void {
+  const ask = useGeoSession.getState()?.pendingAsk
+  if (!ask) return
+  changeGeoSession({ pendingAsk: null })
+  tellAnswered(ask.session)
+}
 
 export function setMyGeoIcon(icon: string): void {
   if (!useGeoSession.getState()) return

@@ -190,3 +190,13 @@ test('only another own device hides the user here', () => {
   expect(share()).toBe(false)
   setLocalJid(null)
 })
+
+test('a question that another own device answered waits here no longer, also where that one isn’t trusted', () => {
+  arrives(boris, 'geo-ask', { session: 'g1' })
+  authentic = false
+  arrives(boris, 'geo-ok', { session: 'g1' })
+  arrives(`${anna}/phone`, 'geo-ok', { session: 'g0' })
+  expect(link()?.pendingAsk).toMatchObject({ chat: boris })
+  arrives(`${anna}/phone`, 'geo-ok', { session: 'g1' })
+  expect(link()?.pendingAsk).toBeNull()
+})

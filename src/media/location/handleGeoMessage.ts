@@ -130,6 +130,11 @@ function takeOwnWord({ attrs: { from = '', type } }: Element, { name, attrs }: E
   takeHiding(from, Number(attrs.at) || 0)
 }
 
+/** Another own device answered the question. Whoever forges that only takes a question away. */
+function dropAnswered({ attrs: { session } }: Element): void {
+  if (useGeoSession.getState()?.pendingAsk?.session === session) changeGeoSession({ pendingAsk: null })
+}
+
 type Handler = (sender: Sender, element: Element) => void
 
 const handlers: Record<GeoName, Handler> = {
@@ -194,8 +199,9 @@ async function takeOnceKnown(message: Element, element: Element): Promise<void> 
 export function handleGeoMessage(message: Element): boolean {
   const element = message.attrs.from ? findGeoElement(message) : undefined
   if (!element) return false
-  if (!control.isAuthenticated(message)) return true
   const sender = senderOf(message)
+  if (!sender && element.name === 'geo-ok') dropAnswered(element)
+  if (!control.isAuthenticated(message)) return true
   if (!sender) takeOwnWord(message, element)
   else if (sender.group || isKnownPerson(sender.chat)) take(sender, element)
   else void takeOnceKnown(message, element)

@@ -105,3 +105,13 @@ export async function hideOnOwnDevices(at: number): Promise<void> {
 
 /** This device shows the user no longer. What he decided on the others holds. */
 export const tellOwnDevicesOfEnd = (): Promise<void> => hideOnOwnDevices(0)
+
+/**
+ * Somebody's question about a GPS link was answered here: it needn't wait on the others. In the clear, since they may not
+ * trust this device yet; the server has seen the question's name anyway.
+ */
+export function tellAnswered(session: string): void {
+  const { client, account } = captureSession()
+  const word = geoMessage(bareJid(account), 'chat', [geoElement('geo-ok', { session })])
+  client?.send(word).catch(() => {}) // there it waits for its own answer
+}
