@@ -2,12 +2,14 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { noteOpening } from '@/core/places/messagePlaces'
 import { findContact } from '@/core/session/contactList'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMds } from '@/xmpp/markers/displayedSync'
 import { handleReceiptOrMarker, markChatDisplayed } from '@/xmpp/markers/receiptsAndMarkers'
+import { tellHowFarRead } from '@/xmpp/markers/tellHowFarRead'
 
 afterEach(() => setXmpp(null))
 
@@ -83,4 +85,20 @@ test('whoever read a night’s texts in a group has read them all, also where hi
   for (const opens of night) opens()
   await Promise.resolve()
   expect(messagesWith(group).map(({ readBy }) => readBy?.join())).toEqual(['boris', 'boris', 'boris'])
+})
+
+test('a missed call that was seen on one device is seen on the others, and its caller hears nothing of it', () => {
+  const told: Element[] = []
+  setXmpp({ send: (mark: Element) => Promise.resolve(void told.push(mark)) } as unknown as XmppClient)
+  const clara = 'clara@a.test'
+  useSession.getState().setContacts([{ jid: clara, name: 'Клара' }])
+  const missed = { id: 'callev-1', from: clara, to: ANNA, body: 'Звонок', mine: false, ts: 1000 }
+  useSession.getState().addMessage({ ...missed, callEvent: 'missed' })
+  tellHowFarRead(clara)
+  tellHowFarRead(clara)
+  expect(told.map(({ attrs }) => attrs.to)).toEqual([ANNA])
+  told[0]!.attrs.from = `${ANNA}/phone`
+  expect(contactOf(clara)?.unread).toBe(1)
+  handleReceiptOrMarker(told[0]!, { carbonSent: false, meBare: ANNA })
+  expect(contactOf(clara)?.unread).toBe(0)
 })

@@ -86,6 +86,21 @@ export async function markChatDisplayed(
   await sendDisplayedMarker(chat, last, options)
 }
 
+/** The line about a missed call that the own devices were told of last, by chat. */
+const toldCalls = perAccount(() => new Map<string, string>())
+
+/** The user saw the line about a missed call. No archive has it, and its caller needn't know: only the own devices hear it. */
+export async function markCallSeen(jid: string, lineId: string): Promise<void> {
+  const { jid: own, conn } = useSession.getState()
+  const chat = bareJid(jid)
+  if (conn !== 'online' || toldCalls().get(chat) === lineId) return
+  toldCalls().set(chat, lineId)
+  const seen = xml('displayed', { xmlns: NS.CHAT_MARKERS, id: lineId, chat })
+  const hint = xml('no-store', { xmlns: NS.HINTS })
+  const message = xml('message', { type: 'chat', to: bareJid(own), id: makeId('mark') }, seen, hint)
+  await send(message, 'missed call seen', 'missed call marker failed')
+}
+
 /**
  * The user read the chat on another device. The marker may have been held up: messages after it can still be unread.
  * One that a room repeats is about a message that is here, or none that matters.
@@ -131,6 +146,9 @@ function onDisplayed(message: Element, id: string, { carbonSent, meBare, archive
     markPeerReadUpTo(sender, id)
   } else if (to && bareJid(to) !== meBare) {
     markReadElsewhere(bareJid(to), id)
+  } else {
+    const chat = message.getChild('displayed', NS.CHAT_MARKERS)?.attrs.chat
+    if (chat) session.markReadUpTo(chat, id) // a missed call
   }
   log.debug('msg', 'marker displayed')
 }

@@ -13,7 +13,7 @@ import { parseItem } from '@/core/storedItem'
 import { wait } from '@/core/wait'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { publishDisplayedMds, publishedMark } from '@/xmpp/markers/displayedSync'
-import { markChatDisplayed } from '@/xmpp/markers/receiptsAndMarkers'
+import { markCallSeen, markChatDisplayed } from '@/xmpp/markers/receiptsAndMarkers'
 
 /** How far a chat is read. */
 interface ReadMark {
@@ -103,7 +103,10 @@ const isText = ({ mine, omemoError, callEvent, retracted }: ChatMessage) =>
 /** The user looks at the chat. */
 export function tellHowFarRead(chat: string): void {
   const { jid, messages } = useSession.getState()
-  const newest = messages[conversationKey(jid ?? '', chat)]?.findLast(isText)
+  const list = messages[conversationKey(jid ?? '', chat)] ?? []
+  const last = list.findLast(({ mine }) => !mine)
+  if (last?.callEvent) void markCallSeen(chat, last.id)
+  const newest = list.findLast(isText)
   if (!newest) return
   const group = isRoom(contactOf(chat))
   const stanzaId = assignedId(newest, group ? bareJid(chat) : bareJid(jid))
