@@ -66,7 +66,7 @@ test('two people in the tabs of one browser: each leaves alone, keeps what he ty
   await expect(field(hers)).toHaveValue('Борису пока не говори')
 })
 
-test('a second tab of one person shows what came once the first one, which had the keys, is closed', async ({
+test('a text from a second tab leaves through the first one, which has the keys; once that is closed, all is shown', async ({
   people,
 }) => {
   const [anna, boris] = await people('anna', 'boris')
@@ -84,6 +84,13 @@ test('a second tab of one person shows what came once the first one, which had t
   const second = await opensTab(first)
   await openChat(second, boris)
   await expect(second.getByText('Нет сообщений – напишите первым')).toBeVisible()
+  await field(second).fill('Буду в семь')
+  await field(second).press('Enter')
+  const answer = (page: Page) => page.getByRole('article').filter({ hasText: 'Буду в семь' })
+  await answer(first).getByRole('button', { name: 'Варианты отправки' }).click()
+  await confirmDevices(first)
+  await expect(answer(there)).toBeVisible()
+  await expect(answer(second).getByRole('img', { name: /На сервере|Доставлено|Прочитано/ })).toBeVisible()
   await first.close()
   await second.evaluate(() => window.dispatchEvent(new Event('focus'))) // as when he comes back to it
   await expect(text(second)).toBeVisible()

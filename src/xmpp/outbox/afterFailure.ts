@@ -19,8 +19,8 @@ interface Circumstances {
   online: boolean
   /** Since the attempt began, somebody's devices changed or were confirmed: that may be what the message waits for. */
   hasNews: boolean
-  /** The message was in the stored queue at the start: another tab may be sending it. */
-  wasFound: boolean
+  /** Another tab that has the keys finds the message, too. */
+  isElsewhere: boolean
   now: number
   rand: number
 }
@@ -49,13 +49,13 @@ function waitAfter(error: unknown, at: number): OutboxState | undefined {
  * good.
  */
 export function afterFailure(before: OutboxItem, failure: unknown, circumstances: Circumstances): Outcome {
-  const { online, hasNews, wasFound, now, rand } = circumstances
+  const { online, hasNews, isElsewhere, now, rand } = circumstances
   const error = failure instanceof Error ? failure.message : String(failure)
   const item = { ...before, error, omemoBlocked: failure instanceof TextOmemoUnavailable }
   const waits = (before.waits ?? 0) + 1
   const state = waitAfter(failure, hasNews ? now : now + retryDelayMs(waits, rand))
 
-  if (failure instanceof KeysElsewhere && wasFound) return { item: tryAt(before, Infinity) } // the other tab has it
+  if (failure instanceof KeysElsewhere && isElsewhere) return { item: tryAt(before, Infinity) } // the other tab has it
   if (state?.is === 'parked')
     return hasNews ? { item: tryAt({ ...item, state }, now) } : { item: { ...item, state }, tells: 'onTrustPending' }
   // What it waits for hasn't changed.

@@ -13,7 +13,7 @@ export type KeptTexts = ReturnType<typeof keepTexts>
 export function keepTexts(account: string, storage: Storage | null, database: RecordDatabase | null) {
   const copies = openQueueCopies(account, storage, database)
   let items: readonly OutboxItem[] = copies.first
-  /** Ids found in the stored queue: another tab may be sending these messages. */
+  /** Ids found in the stored queue, which another tab may have read before. */
   const found = new Set(items.map(({ id }) => id))
   let reading = copies.newest?.then(takeNewest)
 
@@ -54,18 +54,20 @@ export function keepTexts(account: string, storage: Storage | null, database: Re
     reading: () => reading,
     /** Whether only local storage lists the message so far, and the database hasn't confirmed it yet. */
     isDoubtful: (item: OutboxItem) => reading !== undefined && copies.first.includes(item),
-    wasFound: (id: string) => found.has(id),
-    /** This tab sends the message from now on. */
-    claim: (id: string) => void found.delete(id),
+    /** Whether a tab that has the keys finds the message, and sends it. */
+    isElsewhere: (id: string) => found.has(id) || copies.isShared(id),
     /** Resolves once everything is stored, or can't be. */
     saved: copies.kept,
     withUnkept: copies.withUnkept,
-    /** Follows a change by another tab. Answers the messages that are gone with it. */
-    follow(): Gone[] {
-      if (reading) return []
+    /** Follows a change by another tab. Answers what is new or different, and the messages that are gone with it. */
+    follow(): { changed: OutboxItem[]; gone: Gone[] } {
+      if (reading) return { changed: [], gone: [] }
       const before = items
       items = copies.follow(items)
-      return withoutThem(before, ({ wireAttempted }) => wireAttempted === true)
+      return {
+        changed: items.filter((item) => !before.includes(item)),
+        gone: withoutThem(before, ({ wireAttempted }) => wireAttempted === true),
+      }
     },
     /** Another account's queue, or this one loaded again, takes its place: results that come late are ignored. */
     close: () => void (reading = undefined),

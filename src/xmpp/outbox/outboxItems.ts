@@ -235,6 +235,12 @@ function changes(before: OutboxItem | undefined, after: OutboxItem): Partial<Out
 const isAlike = (item: OutboxItem, other: OutboxItem | undefined): boolean =>
   item === other || Object.keys(changes(other, item)).length === 0
 
+/** What another tab made of an item, tried when this one was to be. The same object if nothing changed. */
+export function asTried(item: OutboxItem, own: OutboxItem | undefined): OutboxItem {
+  if (!own || isAlike(item, own)) return own ?? item
+  return own.state.is === 'due' && item.state.is === 'due' ? tryAt(item, own.state.at) : item
+}
+
 export const isSameQueue = (items: readonly OutboxItem[], others: readonly OutboxItem[]): boolean =>
   items.length === others.length && items.every((item, place) => isAlike(item, others[place]))
 

@@ -2,6 +2,7 @@ import { log } from '@/core/log/logger'
 import { changeRecord } from '@/core/recordDatabase'
 import { withTimeout } from '@/core/withTimeout'
 import {
+  asTried,
   isSameQueue,
   loadItems,
   loadOutbox,
@@ -115,10 +116,10 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
   async function write(): Promise<void> {
     await running
     next = undefined
-    const [saved, savedNumber, isAnew] = [items, number, emptied]
+    const [known, saved, savedNumber, isAnew] = [inDatabase, items, number, emptied]
     emptied = false
     running = changeDatabase((copy) => {
-      const merged = mergeChanges(isAnew ? [] : copy.items, inDatabase, saved)
+      const merged = mergeChanges(isAnew ? [] : copy.items, known, saved)
       const queued = new Set(merged.map(({ id }) => id))
       const gone = [...new Set([...copy.left, ...left])].filter((id) => !queued.has(id))
       return {
@@ -160,20 +161,24 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
       emptied = true
       store([])
     },
-    /** This tab's items after the changes of other tabs: items that they removed, or began to send. */
+    /**
+     * This tab's items after the changes of other tabs, with what those put in. When this tab tries an item is its own
+     * matter.
+     */
     follow(current: readonly OutboxItem[]): OutboxItem[] {
-      const there = new Map(loadOutbox(storage, account).map((item) => [item.id, item]))
-      const had = new Set(inStorage.map(({ id }) => id))
-      const after = (list: readonly OutboxItem[]) =>
-        list
-          .filter(({ id }) => there.has(id) || !had.has(id))
-          .map((item) =>
-            item.wireAttempted === false && there.get(item.id)?.wireAttempted ? { ...item, wireAttempted: true } : item,
-          )
-      const followed = after(current)
-      ;[items, inStorage, inDatabase] = [followed, after(inStorage), after(inDatabase)]
-      return followed
+      const there = inStorageStill()
+      items = mergeChanges(there, inStorage, current).map((item) =>
+        asTried(
+          item,
+          current.find(({ id }) => id === item.id),
+        ),
+      )
+      inDatabase = mergeChanges(there, inStorage, inDatabase)
+      inStorage = there
+      return [...items]
     },
+    /** Whether other tabs find the item, too. */
+    isShared: (id: string): boolean => inStorage.some((item) => item.id === id),
     /** The stored queue with what neither copy took of this tab's. */
     withUnkept: (stored: readonly OutboxItem[]): OutboxItem[] =>
       mergeChanges(stored, [...inDatabase, ...inStorage], items),

@@ -132,9 +132,11 @@ async function live(seed: number, tabCount: number): Promise<string[]> {
   }
   const noticeAll = () => tabs.forEach((tab) => tab.notice())
   const hasLeft = (id: string) => server.some((item) => item.id === id)
-  /** A text that somebody sees in the tab with the keys, to do something with it. */
+  /** A text that somebody sees in the tab with the keys, to do something with it. One from another tab is there soon. */
   const withText = (act: (text: Text, id: string) => void) => () => {
-    const seen = [...texts].filter(([id, { gone, writtenIn }]) => !gone && (writtenIn === holder || hasLeft(id)))
+    const seen = [...texts].filter(
+      ([id, { gone, writtenIn }]) => !gone && (writtenIn === holder || holder.outbox.has(id) || hasLeft(id)),
+    )
     if (seen.length > 0) act(...(random.pick(seen.slice(-3)).toReversed() as [Text, string]))
   }
   /** Turns over whether that is so with one of the chats, and tells the queue when it is over. */

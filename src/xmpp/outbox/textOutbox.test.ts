@@ -569,7 +569,7 @@ test('a text that one tab sent stays gone, whatever a second tab had found and d
   await vi.advanceTimersByTimeAsync(0)
   second.enqueue(text('m2', { to: 'carol@a.test' }))
   await second.flush()
-  expect(JSON.parse(storage.getItem(outboxKey('ann@a.test'))!)).toMatchObject([{ id: 'm2', failed: true }])
+  expect(JSON.parse(storage.getItem(outboxKey('ann@a.test'))!)).toMatchObject([{ id: 'm2' }])
   second.lookElsewhere()
   expect(told).toEqual([['m1', true]])
   expect([first.ofAllTabs(), second.ofAllTabs()]).toMatchObject([[{ id: 'm2' }], [{ id: 'm2' }]])
@@ -578,7 +578,7 @@ test('a text that one tab sent stays gone, whatever a second tab had found and d
 
   start()
   await outbox.flush()
-  expect(sent).toEqual(['m1'])
+  expect(sent).toEqual(['m1', 'm2'])
 })
 
 test('a tab that takes over sends what the other one left, in the order of writing', async () => {
@@ -617,8 +617,31 @@ test('an edit in one tab stays, whatever a second one notes about the text that 
   first.stop()
 })
 
-test('a text that was refused while another tab had the keys goes by itself once that tab is closed', async () => {
+test('a text that is written in a tab without keys shows in the one that has them, and leaves there', async () => {
+  const ensureBubble = vi.fn()
+  const first = start({ ensureBubble })
+  const told: unknown[] = []
+  const second = start({
+    transmit: () => Promise.reject(new KeysElsewhere(KEYS_ELSEWHERE)),
+    onFailed: (item) => told.push(item),
+    onGone: ({ id }) => told.push(id),
+  })
+  second.enqueue(text('m1'))
+  await second.flush()
+  second.rewrite('m1', 'два')
+  first.lookElsewhere()
+  await first.flush()
+  second.lookElsewhere()
+  expect(ensureBubble).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id: 'm1', body: 'два' }))
+  expect([sent, told]).toEqual([['m1'], ['m1']])
+  first.stop()
+})
+
+test('a text that no other tab finds says that the keys are there, and goes once that tab is closed', async () => {
   let hasKeys = false
+  vi.spyOn(storage, 'setItem').mockImplementation(() => {
+    throw new Error('full')
+  })
   start({
     transmit: ({ id }) =>
       hasKeys ? Promise.resolve(void sent.push(id)) : Promise.reject(new KeysElsewhere(KEYS_ELSEWHERE)),

@@ -250,8 +250,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
         await begunWith.saved()
         running.hasNews = false
         leaveTheLine = await turns.takeTheLine() // a dead connection blocks it for half a minute
-        // People who were allowed meanwhile have no key to the encrypted message.
-        const isUpToDate = !running.hasNews && mayStillGo()
+        // People who were allowed meanwhile have no key to the encrypted message, and another tab may have changed it.
+        const isUpToDate = !running.hasNews && mayStillGo() && kept().find(item.id)?.body === item.body
         running.isWritten = isStillWanted() && hooks.online() && isUpToDate && mayBeWritten(item, kept())
         return running.isWritten
       })
@@ -290,7 +290,13 @@ export function createTextOutbox(hooks: OutboxHooks) {
   }
 
   function settleFailure(id: string, error: unknown, hasNews: boolean): void {
-    const circumstances = { online: hooks.online(), hasNews, wasFound: texts!.wasFound(id), now: now(), rand: rand() }
+    const circumstances = {
+      online: hooks.online(),
+      hasNews,
+      isElsewhere: texts!.isElsewhere(id),
+      now: now(),
+      rand: rand(),
+    }
     const before = texts!.find(id)!
     const { item, tells } = afterFailure(before, error, circumstances)
     const isFirst = !items().some((other) => other.to === item.to && isParked(other))
@@ -358,7 +364,6 @@ export function createTextOutbox(hooks: OutboxHooks) {
     enqueue(item: OutboxItem): void {
       const kept = current()
       if (!kept) return
-      kept.claim(item.id)
       const next = upsertItem(items(), { ...item, body: item.body.slice(0, OUTBOX_BODY_LIMIT) })
       const queued = next.filter(({ change }) => !change)
       const pushedOut = new Set(queued.slice(0, Math.max(0, queued.length - OUTBOX_ITEM_LIMIT)))
@@ -386,7 +391,6 @@ export function createTextOutbox(hooks: OutboxHooks) {
       const kept = current()
       const item = kept?.find(id)
       if (!kept || !item || underway.has(id)) return
-      kept.claim(id)
       kept.put(resetItem(item))
       publish()
     },
@@ -415,9 +419,10 @@ export function createTextOutbox(hooks: OutboxHooks) {
       wakeWaiting()
       await flush()
     },
-    /** Another tab changed the stored queue: follows it. */
+    /** Another tab changed the stored queue: follows it. What was written there leaves from the tab with the keys. */
     lookElsewhere(): void {
-      const gone = current()?.follow() ?? []
+      const { changed = [], gone = [] } = current()?.follow() ?? {}
+      for (const item of changed) hooks.ensureBubble(item)
       publish()
       tellGone(gone)
       turns.wakeForNext()

@@ -8,6 +8,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
+import { keysPlace } from '@/xmpp/client/keysElsewhere'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 import { AT_ONCE, isParked, OUTBOX_BODY_LIMIT, type OutboxItem, type ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
@@ -146,7 +147,9 @@ export async function sendChatMessage(to: string, text: string, options: SendOpt
   log.info('msg', 'SEND_QUEUED', { id: item.id, peer, conn, parts: others.length + 1 })
   if (!existingId) markReadIfOnScreen(peer)
   await outbox.flush(peer)
-  if (!existingId && options.onOmemoBlocked) reportBlocked(account, item, options.onOmemoBlocked)
+  // Only the tab with the keys can do something about it.
+  if (!existingId && options.onOmemoBlocked && !keysPlace().elsewhere)
+    reportBlocked(account, item, options.onOmemoBlocked)
   const queued = outbox.items().find(({ id }) => id === item.id)
   return queued ? (queued.state.is === 'failed' ? 'failed' : 'queued') : 'sent'
 }
