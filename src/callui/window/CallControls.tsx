@@ -6,7 +6,12 @@ import { flipLabel } from '@/callui/window/CallFunctions'
 import { CLEAR_OF_TOASTS } from '@/look/overlay/toastPlace'
 
 /** The buttons of a call in full. */
-export const CALL_TOOLBAR = { role: 'toolbar', 'aria-label': 'Управление звонком', [CLEAR_OF_TOASTS]: '' }
+export const CALL_TOOLBAR = {
+  role: 'toolbar',
+  'aria-label': 'Управление звонком',
+  'data-farewell': '',
+  [CLEAR_OF_TOASTS]: '',
+}
 
 interface CallControlsProps {
   card: CallCardState

@@ -59,6 +59,19 @@ it('misses a button and meets it then, or met a veil that is gone', () => {
   expect(clicked).toHaveBeenCalledTimes(3)
 })
 
+it.each([
+  ['that is gone with its call', true, 1],
+  ['that is still there', false, 2],
+])('a slow second press on a button %s', (_which, ends, clicks) => {
+  page.insertAdjacentHTML('beforeend', '<div data-farewell><button id="hang-up"></button></div>')
+  const hangUp = document.getElementById('hang-up')!
+  hangUp.addEventListener('click', clicked)
+  press('hang-up')
+  if (ends) hangUp.remove()
+  press(ends ? 'field' : 'hang-up', { after: 900 })
+  expect(clicked).toHaveBeenCalledTimes(clicks)
+})
+
 it('takes a hand that presses on and on for one press, and each key for itself', () => {
   for (let count = 0; count < 5; count++) press('send', { after: 300 })
   expect(clicked).toHaveBeenCalledTimes(1)

@@ -1,6 +1,8 @@
 /** So soon after a press, and so near, comes the second half of a double one: impatient and old hands press all twice. */
 const SOON_MS = 500
 const NEAR_PX = { mouse: 16, finger: 32 }
+/** A call that ends fades so slowly, and whoever isn't sure that he met the button presses it again. */
+const FAREWELL_MS = 1600
 
 /**
  * What one press is for. Elsewhere two of them are a gesture, which marks a word, zooms or answers. Whatever else acts
@@ -11,13 +13,18 @@ const CONTROL = `button, a, summary, label, [role="button"], [data-one-press],
 const FIELD = 'input, textarea, select, [contenteditable]'
 /** Here each press counts, however quick: smileys, skipping in music, zooming. */
 const EACH_COUNTS = '[data-each-press]'
+/** What is pressed here may go, and leave its place to something else. */
+const WITH_FAREWELL = '[data-farewell] button'
 
 interface Press {
   at: number
   x: number
   y: number
   target: Element
+  fading: Element | null
 }
+
+const soonAfter = ({ fading }: Press) => (fading?.isConnected === false ? FAREWELL_MS : SOON_MS)
 
 /** What a press opens is there so soon, as a rule. */
 const OPENED_MS = 250
@@ -64,7 +71,7 @@ export function takeDoublePressesAsOne(page: Window = window): void {
     isSecond =
       last !== undefined &&
       button === 0 &&
-      timeStamp - last.at < SOON_MS &&
+      timeStamp - last.at < soonAfter(last) &&
       Math.hypot(clientX - last.x, clientY - last.y) < near &&
       isElement(target) &&
       !isMeant(last, target)
@@ -83,7 +90,7 @@ export function takeDoublePressesAsOne(page: Window = window): void {
     const { target, timeStamp: at, clientX: x, clientY: y, detail } = event
     if (detail === 0 || !isElement(target)) return // a key, a screen reader or the program itself
     if (isSecond && last) last.at = at // a third one belongs to them
-    else last = { at, x, y, target }
+    else last = { at, x, y, target, fading: target.closest(WITH_FAREWELL) }
     drop(event)
   }
   page.addEventListener('pointerdown', onPointerDown, true)
