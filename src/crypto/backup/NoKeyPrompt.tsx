@@ -55,7 +55,8 @@ function KeyChoice({ account, onClosed }: NoKeyPromptProps & { account: string }
   const choice = (
     <>
       <Button onClick={() => setRestoring(true)}>Восстановить из файла</Button>
-      <Button kind="filled" onClick={() => resolveBackupGate('new')}>
+      {/* Nearly everybody's answer; whoever errs can still restore his key later. */}
+      <Button kind="filled" autoFocus onClick={() => resolveBackupGate('new')}>
         Это новый аппарат
       </Button>
     </>
