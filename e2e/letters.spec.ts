@@ -1,6 +1,6 @@
 import { devices, type Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
-import { tap } from './support/fingers'
+import { middleOf, tap } from './support/fingers'
 import { enterGroup, typeGroupName } from './support/groups'
 import { expect, test } from './support/journey'
 import { caughtUp, signIn, signInWithKeys } from './support/signIn'
@@ -184,8 +184,8 @@ test('a call that comes up as one writes takes no letters, and answers to a pres
   await expect(field(here)).toBeFocused()
 })
 
-test('whoever presses another chat while it rings writes nothing more to the one that was open', async ({ people }) => {
-  const [anna, boris] = await people('anna', 'boris')
+test('whoever presses another chat while it rings writes there, and Tab leads to the call', async ({ people }) => {
+  const [anna, boris, clara] = await people('anna', 'boris', 'clara')
   const [here, there] = await Promise.all([anna.opens(), boris.opens()])
   await Promise.all([signInWithKeys(here, anna), signInWithKeys(there, boris)])
   await here.getByRole('button', { name: boris.name }).click()
@@ -196,9 +196,15 @@ test('whoever presses another chat while it rings writes nothing more to the one
   await expect(rings).toBeVisible()
   await here.keyboard.type('хлеб')
   await here.waitForTimeout(700) // until then a press goes through the call
-  await here.mouse.click(60, 500)
+  await here.mouse.click(...(await middleOf(here.getByRole('button', { name: clara.name }))))
+  await expect(field(here)).toHaveValue('')
+  await expect(field(here)).toBeFocused()
   await here.keyboard.type('опять он')
-  await expect(field(here)).toHaveValue('хлеб')
+  await expect(field(here)).toHaveValue('опять он')
+  await here.keyboard.press('Tab')
+  await expect(rings.locator(':focus')).toHaveCount(1)
   await rings.getByRole('button', { name: 'Отклонить' }).click()
   await expect(rings).toBeHidden()
+  await here.getByRole('button', { name: boris.name }).click()
+  await expect(field(here)).toHaveValue('хлеб')
 })

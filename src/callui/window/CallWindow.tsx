@@ -62,6 +62,9 @@ function CurrentCall({ bar, locked }: { bar: boolean; locked: boolean }) {
 /** The chat's field stands below the card, and one may write on there. */
 const isFieldVisible = () => matchMedia('(min-width: 600px) and (min-height: 720px)').matches
 
+/** Whoever doesn't take the call goes on writing, perhaps to somebody else. */
+const CHATS_BESIDE = 'button.chat-row, .composer textarea'
+
 /** A button that is pressed with the mouse doesn't keep the focus: the next space would switch the microphone on again. */
 function leaveFocus(event: MouseEvent<HTMLElement>): void {
   if (!(event.target instanceof Element) || !event.target.closest('button, [role="button"]')) return
@@ -74,6 +77,7 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
   const choosesScreen = useCallView((view) => view.pickerOpen)
   const viewer = useCallViewer()
   const over = card.state === 'ended'
+  const isBesideChats = card.ringsHere && isFieldVisible()
   useLayoutEffect(() => {
     const focused = document.activeElement
     // The pressed button went with its state, and a screen reader would begin at the top of the page.
@@ -85,13 +89,14 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
     <Overlay
       modal
       leaving={over}
+      spares={isBesideChats ? CHATS_BESIDE : undefined}
       unasked={card.ringsHere || card.state === 'failed' || (!card.fullscreen && isFieldVisible())}
       onDismiss={(by) => by === 'back' && stepBack()}
       firstFocus={(overlay) => overlay.querySelector<HTMLElement>('[role="dialog"]')}
     >
       <div
         ref={ref}
-        className={`call-veil${over ? ' call-over' : ''}`}
+        className={`call-veil${over ? ' call-over' : ''}${isBesideChats ? ' call-beside' : ''}`}
         role="dialog"
         aria-modal={!over}
         aria-label={`${card.ringsHere ? card.title : 'Звонок'}, ${card.name}`}

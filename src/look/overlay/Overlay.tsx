@@ -22,6 +22,8 @@ interface OverlayProps {
   keeps?: (pressed: Node) => boolean
   /** Covers the page: nothing below can be reached. */
   modal?: boolean
+  /** What can still be pressed beside a modal one, as a selector. Presses must reach it. */
+  spares?: string
   /** It only fades out: the page is free again. */
   leaving?: boolean
   /** News: whoever writes goes on writing until he turns to it, by a press or by Tab. A phone's keyboard makes room. */
@@ -48,7 +50,7 @@ function nameOf(overlay: HTMLElement): string {
 
 /** Whatever lies over the page while it is rendered; the newest lies on top. */
 export function Overlay(props: OverlayProps) {
-  const { onDismiss, keeps, modal = false, leaving = false, unasked = false, firstFocus, children } = props
+  const { onDismiss, keeps, modal = false, spares, leaving = false, unasked = false, firstFocus, children } = props
   const ref = useRef<HTMLDivElement>(null)
   const news = useRef<HTMLSpanElement>(null)
   const isPlaced = useRef(false)
@@ -77,14 +79,14 @@ export function Overlay(props: OverlayProps) {
     const element = ref.current
     if (!element || leaving) return undefined
     rememberFocus(element, origin)
-    const remove = pushOverlay({ element, modal, writtenIn, passesPresses, keeps: kept, dismiss })
+    const remove = pushOverlay({ element, modal, spares, writtenIn, passesPresses, keeps: kept, dismiss })
     const moved = placeFocus(element)
     if (news.current) news.current.textContent = nameOf(element)
     return () => {
       remove()
       if (moved) returnFocus(origin)
     }
-  }, [modal, leaving, origin, writtenIn, passesPresses])
+  }, [modal, spares, leaving, origin, writtenIn, passesPresses])
 
   return createPortal(
     <div

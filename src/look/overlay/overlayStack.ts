@@ -16,6 +16,8 @@ export interface Overlay {
   modal: boolean
   /** A field below it that can be written in all the same. */
   writtenIn?: HTMLElement
+  /** What can still be pressed beside it, as a selector: also what comes there meanwhile. */
+  spares?: string
   /** Nobody asked for it: a press beside it closes it, and is still for what lies there. */
   passesPresses?: boolean
   /** Whether a press at this place leaves it open. */
@@ -111,7 +113,8 @@ function shieldPage(): void {
   additions?.disconnect()
   const cover = open.findLastIndex((overlay) => overlay.modal)
   if (cover >= 0) {
-    const marked = document.querySelectorAll(`[${STAYS_USABLE}], #toast-root`)
+    const sparedToo = open.slice(cover).flatMap(({ spares }) => spares ?? [])
+    const marked = document.querySelectorAll([`[${STAYS_USABLE}]`, '#toast-root', ...sparedToo].join())
     const above = open.slice(cover).flatMap(({ element, writtenIn }) => (writtenIn ? [element, writtenIn] : [element]))
     const spared = [...above, ...marked]
     for (const child of document.body.children) shield(child, spared)
