@@ -11,7 +11,7 @@ import {
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 import { Icon } from '@/look/icons/Icon'
-import { dropFileOf, holdFile, offerDirectly, type OutboxFile, sendRefusedAs } from '@/media/outbox/fileOutbox'
+import { holdFile, offerDirectly, type OutboxFile, sendRefusedAs, takeBackFile } from '@/media/outbox/fileOutbox'
 
 function Preview({ file, name, mime, spoken }: Pick<OutboxFile, 'file' | 'name' | 'mime' | 'spoken'>) {
   const [broken, setBroken] = useState<Blob>() // not every picture or film is one that this device can show
@@ -62,7 +62,7 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
     ...sent.map((file) => ({
       ...file,
       waits: !file.held && file.error !== '',
-      remove: () => void dropFileOf(file.messageId),
+      remove: () => takeBackFile(file),
       offer: () => offerDirectly(file),
     })),
     ...picked.map((attachment) => ({

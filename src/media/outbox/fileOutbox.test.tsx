@@ -8,11 +8,13 @@ import {
   flushWhenEncryptionOpens,
   forgetOwnFiles,
   sendFiles,
+  takeBackFile,
   useFileOutbox,
 } from '@/media/outbox/fileOutbox'
 import { UploadError } from '@/media/transport/uploadErrors'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp, setXmpp } from '@/xmpp/client/sessionRuntime'
+import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 import { attachments, encryption, flushFileOutbox as flushSlot } from '@/xmpp/ports'
 import { beginReview } from '@/xmpp/rooms/roomReview'
 import { markMucSendReady, resetMucSendReady } from '@/xmpp/rooms/roomState'
@@ -123,12 +125,16 @@ test('what is taken out while it is uploaded goes to nobody', async () => {
   expect([files(), left()]).toEqual([[], []])
 })
 
-test('what may have arrived, though nobody confirmed it, has to be deleted at the others as well', async () => {
+test('what may have arrived, though nobody confirmed it, is deleted at the others as well', async () => {
   const { iqCaller } = getXmpp()!
   vi.spyOn(iqCaller, 'request').mockRejectedValue(new Error('timeout'))
   await sendFiles([waiting('note')])
   expect([files(), left().length]).toEqual([['note'], 1])
-  expect(dropFileOf('note')).toBe(false)
+  const outbox = getTextOutbox()
+  filesTo(boris).forEach(takeBackFile)
+  expect(left()).toEqual([])
+  expect(outbox.items()).toMatchObject([{ to: boris, change: { kind: 'retract', targetId: 'note' } }])
+  outbox.clear()
 })
 
 test('while the chat stays online a file is tried again by itself, ever more rarely', async () => {

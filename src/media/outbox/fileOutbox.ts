@@ -8,6 +8,7 @@ import { holdPage } from '@/core/pageHolds'
 import { steadyNow } from '@/core/serverTime'
 import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
+import { timeOfNew } from '@/core/session/storedMessages'
 import {
   areFilesKept,
   forgetFile,
@@ -25,6 +26,7 @@ import { tryFile } from '@/media/outbox/tryFile'
 import { isPermanentUploadError, ServiceAway } from '@/media/transport/uploadErrors'
 import { DeliveryRefused } from '@/xmpp/outbox/outboxErrors'
 import { retryDelayMs } from '@/xmpp/outbox/outboxItems'
+import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import { encryption } from '@/xmpp/ports'
 import { awaitsReview } from '@/xmpp/rooms/roomReview'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
@@ -325,6 +327,11 @@ export function dropFileOf(messageId: string): boolean {
   forgetFile({ owner: currentOwner(), messageId })
   drop(messageId)
   return isOnlyHere
+}
+
+/** He takes it out in the very moment in which it leaves, perhaps: then nobody is to keep it. */
+export function takeBackFile({ messageId, to }: Pick<WaitingFile, 'messageId' | 'to'>): void {
+  if (!dropFileOf(messageId)) activeTextOutbox()?.retract(to, [messageId], timeOfNew(to))
 }
 
 export function dropFilesTo(peer: string): void {
