@@ -11,7 +11,14 @@ import {
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 import { Icon } from '@/look/icons/Icon'
-import { holdFile, offerDirectly, type OutboxFile, sendRefusedAs, takeBackFile } from '@/media/outbox/fileOutbox'
+import {
+  holdFile,
+  offerDirectly,
+  type OutboxFile,
+  sendFiles,
+  sendRefusedAs,
+  takeBackFile,
+} from '@/media/outbox/fileOutbox'
 
 function Preview({ file, name, mime, spoken }: Pick<OutboxFile, 'file' | 'name' | 'mime' | 'spoken'>) {
   const [broken, setBroken] = useState<Blob>() // not every picture or film is one that this device can show
@@ -79,6 +86,7 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
       },
     })),
   ]
+  const brokenOff = sent.filter(({ held, spoken }) => held && spoken)
   const size = formatFileSize(files.reduce((sum, { file }) => sum + file.size, 0))
   const [only, ...others] = files
   const movedAt = useRef(-Infinity)
@@ -119,6 +127,11 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
         {picked.length + refused.length > 0 && (
           <Button small kind="plain" disabled={disabled} onClick={changeMode}>
             {asFiles ? 'Сжать' : 'Без сжатия'}
+          </Button>
+        )}
+        {brokenOff.length > 0 && (
+          <Button small kind="plain" disabled={disabled} onClick={() => void sendFiles(brokenOff)}>
+            Отправить запись
           </Button>
         )}
         {canGoDirectly && only && !only.spoken && others.length === 0 && (

@@ -88,8 +88,8 @@ export function MessageForm({
   const files = filesTo(to, sent).filter(({ lent, mediaKind }) => !lent && mediaKind !== 'videonote')
   const offer = files.find(({ offered }) => offered !== undefined)
   const inPack = files.filter((file) => file !== offer && !isBrief(file))
-  /** What the server refused goes with the next message here. */
-  const held = inPack.filter((file) => file.held)
+  /** What the server refused goes with the next message here. Half a sentence that a talk broke off has a press of its own. */
+  const held = inPack.filter((file) => file.held && !file.spoken)
   const takesFiles = picked.length + held.length > 0
   const sendsPlain = plain.on && !reply && !takesFiles
   const hasContent = !recording && (filling === 'words' || takesFiles)
@@ -150,9 +150,7 @@ export function MessageForm({
     if (tooLarge) return showToast(tooLargeText(tooLarge))
 
     const written = read().trim()
-    // Half a sentence that a talk broke off leaves by a press of its own, not along with other words.
-    const ready = held.filter(({ spoken }) => !spoken || !written)
-    const files = [...ready, ...takePendingAttachments(to).map((attachment) => addressed(place, attachment))]
+    const files = [...held, ...takePendingAttachments(to).map((attachment) => addressed(place, attachment))]
     const answered = takeReply(to)
     write('')
     setPickerOpen(false)
