@@ -1,10 +1,11 @@
 import { useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { PlaceWarning } from '@/chat/composer/PlaceWarning'
-import { addressed } from '@/chat/composer/sendAttachments'
+import { addressed, keepPack } from '@/chat/composer/sendAttachments'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import {
   formatFileSize,
   type PendingAttachment,
+  getPendingAttachments,
   removePendingAttachment,
   setPendingAttachmentMode,
 } from '@/chat/drafts/pendingAttachments'
@@ -96,6 +97,7 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
 
   function changeMode(): void {
     setPendingAttachmentMode(place.chat, asFiles ? 'auto' : 'file')
+    keepPack(place, getPendingAttachments(place.chat))
     for (const { messageId } of refused) sendRefusedAs(messageId, !asFiles)
   }
 

@@ -1,4 +1,4 @@
-import { addressed } from '@/chat/composer/sendAttachments'
+import { addressed, keepPack } from '@/chat/composer/sendAttachments'
 import {
   addPendingAttachments,
   makePendingAttachment,
@@ -32,19 +32,21 @@ export function addComposerFiles(
   const files = picked.filter(({ size }) => size > 0).map((file) => makePendingAttachment(file, file.name, mode))
   const impossible = files.find(({ size }) => size > P2P_MAX_FILE_BYTES)
   if (impossible) return showToast(`«${impossible.name}» больше 20 ГБ – сейчас это предел прямой передачи`)
+  const place = { owner: bareJid(useSession.getState().jid), chat }
+  const add = (fitting: typeof files) => {
+    addPendingAttachments(chat, fitting)
+    keepPack(place, fitting)
+  }
   if (isRoomJid(chat)) {
     const tooLarge = files.find(({ size }) => size > maxAttachmentBytes)
-    return tooLarge ? showToast(tooLargeText(tooLarge)) : addPendingAttachments(chat, files)
+    return tooLarge ? showToast(tooLargeText(tooLarge)) : add(files)
   }
   const limit = Math.min(cachedUploadLimit() ?? MAX_ENCRYPTED_FILE_BYTES, MAX_ENCRYPTED_FILE_BYTES)
-  addPendingAttachments(
-    chat,
-    files.filter(({ size }) => size <= limit),
-  )
+  add(files.filter(({ size }) => size <= limit))
   const [direct, ...others] = files.filter(({ size }) => size > limit)
   if (others.length > 0) showToast('Большие файлы отправляются напрямую (P2P) по одному')
   if (!direct) return
-  const waiting = addressed({ owner: bareJid(useSession.getState().jid), chat }, direct)
+  const waiting = addressed(place, direct)
   holdFile(waiting)
   offerDirectly(
     waiting,

@@ -1,7 +1,6 @@
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import type { PendingAttachment } from '@/chat/drafts/pendingAttachments'
-import { makeId } from '@/core/ids'
-import { sendFiles } from '@/media/outbox/fileOutbox'
+import { keepPicked, sendFiles } from '@/media/outbox/fileOutbox'
 import type { WaitingFile } from '@/media/outbox/keptFiles'
 import type { ReplyTarget } from '@/xmpp/outbox/outboxItems'
 
@@ -10,7 +9,7 @@ const isPicture = ({ mediaKind, mime }: WaitingFile) => !mediaKind && mime.start
 /** With its chat and the id of its message: nobody else gets it any more. */
 export const addressed = (
   { owner, chat }: Pick<WritingPlace, 'owner' | 'chat'>,
-  { file, name, mime, mode }: PendingAttachment,
+  { file, name, mime, mode, messageId }: PendingAttachment,
 ): WaitingFile => ({
   owner,
   to: chat,
@@ -20,8 +19,13 @@ export const addressed = (
   // Without a kind the receiver judges by the file itself.
   ...((mode === 'file' || !/^(image|video)\//.test(mime)) && { mediaKind: 'file' }),
   ...(mode === 'file' && { asPicked: true }),
-  messageId: makeId('m'),
+  messageId,
 })
+
+/** What was picked outlives the program, as the draft does. */
+export function keepPack(place: Pick<WritingPlace, 'owner' | 'chat'>, picked: readonly PendingAttachment[]): void {
+  for (const attachment of picked) keepPicked(addressed(place, attachment))
+}
 
 /** Sends the files of one send, pictures first, since they are small. */
 export function sendTogether(files: readonly WaitingFile[], replyTo?: ReplyTarget): Promise<void> {

@@ -1,5 +1,7 @@
 import { draftKey } from '@/chat/drafts/chatDrafts'
+import { makeId } from '@/core/ids'
 import { observableStore } from '@/core/observableStore'
+import { dropFileOf } from '@/media/outbox/fileOutbox'
 
 /** A file that was picked and not sent yet. */
 export interface PendingAttachment {
@@ -10,6 +12,8 @@ export interface PendingAttachment {
   size: number
   /** "file": sent as it is; "auto": pictures may be made smaller. */
   mode: 'auto' | 'file'
+  /** Of the message that it will be. */
+  messageId: string
 }
 
 /** The largest file that goes through the server, 1.5 GiB. */
@@ -29,11 +33,13 @@ const setPack = (chat: string, pack: Pack) => packs.setState({ [draftKey(chat)]:
 export const addPendingAttachments = (chat: string, added: Pack): void =>
   setPack(chat, [...getPendingAttachments(chat), ...added])
 
-export const removePendingAttachment = (chat: string, removed: PendingAttachment): void =>
+export function removePendingAttachment(chat: string, removed: PendingAttachment): void {
+  dropFileOf(removed.messageId)
   setPack(
     chat,
     getPendingAttachments(chat).filter((attachment) => attachment !== removed),
   )
+}
 
 export const clearPendingAttachments = (): void => packs.setState({}, true)
 
@@ -60,7 +66,7 @@ export function makePendingAttachment(
 ): PendingAttachment {
   const picked = file instanceof File
   const mime = (picked && file.type) || typeByName(picked ? file.name : name)
-  return { file, name: picked ? file.name : name, mime, size: file.size, mode }
+  return { file, name: picked ? file.name : name, mime, size: file.size, mode, messageId: makeId('m') }
 }
 
 /** 1536 as "1.5 КБ". */

@@ -127,6 +127,15 @@ export function holdFile(waiting: WaitingFile, error = ''): void {
   if (!isLarge(held)) keepFile(held)
 }
 
+const pickedHere = new Set<string>()
+export const isPickedHere = (messageId: string): boolean => pickedHere.has(messageId)
+
+/** A phone may end the program while somebody looks for the next photo. */
+export function keepPicked(waiting: WaitingFile): void {
+  pickedHere.add(waiting.messageId)
+  if (!isLarge(waiting)) keepFile({ ...waiting, held: true, pickedAt: Date.now() })
+}
+
 /** Asks the user whether a file shall go directly to the other device: one at a time in each chat. */
 export function offerDirectly({ messageId, to }: WaitingFile, reason = ''): void {
   for (const file of filesTo(to)) if (file.offered !== undefined) withdrawOffer(file)
@@ -232,7 +241,7 @@ export async function sendFiles(files: readonly WaitingFile[]): Promise<void> {
   const firstTurn = Math.max(Date.now(), ...allFiles().map(({ turn = 0 }) => turn + 1)) // a clock may be set back
   const own = files
     .filter((file) => isCurrentFileOwner(file.owner) && !inHand.has(file.messageId))
-    .map((file, at) => ({ ...file, held: undefined, turn: firstTurn + at }))
+    .map((file, at) => ({ ...file, held: undefined, pickedAt: undefined, turn: firstTurn + at }))
   log.info('upload', 'files taken', { ids: own.map(({ messageId }) => messageId) })
   const letPageGo = own.some(isLarge) ? holdPage() : undefined
   for (const file of own) {

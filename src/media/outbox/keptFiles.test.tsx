@@ -109,6 +109,27 @@ test('what was recorded outlives the program, unreadable on the disk, and goes o
   expect([sent.length, later.filesTo(boris)]).toEqual([3, []])
 })
 
+test('what was only picked waits in its chat after a restart, for a month', async () => {
+  const before = await startProgram({ uploads: true })
+  const [photo, other] = [voice('photo', 'p1'), voice('other', 'p2')]
+  for (const picked of [photo, other]) before.keepPicked({ ...picked, spoken: undefined })
+  before.dropFileOf('p2')
+  expect(await before.areFilesKept()).toBe(true)
+  await before.signIn()
+  expect(before.filesTo(boris)).toEqual([]) // there it is picked still
+
+  const after = await startProgram({ uploads: true })
+  await after.signIn()
+  await vi.waitFor(() => expect(after.filesTo(boris)).toMatchObject([{ messageId: 'p1', held: true, error: '' }]))
+  expect(sent).toEqual([])
+
+  const later = await startProgram({ uploads: true })
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 31 * 24 * 3_600_000)
+  await later.signIn()
+  await vi.waitFor(async () => expect(await later.keptMessages(anna)).toEqual([]))
+  vi.mocked(Date.now).mockRestore()
+})
+
 test('a file whose message may have arrived goes under the same link, also after a restart', async () => {
   const served = vi.fn((_url: string) => Promise.resolve(new Response(null, { status: 200 })))
   vi.stubGlobal('fetch', served)

@@ -36,6 +36,8 @@ export interface WaitingFile {
   messageId: string
   /** It goes when the user says so, and not by itself. */
   held?: boolean
+  /** It was only picked, at that time by `Date.now()`: nobody has sent it yet. */
+  pickedAt?: number
   /** Higher than that of each file that was sent before it and waits. Earlier versions noted none. */
   turn?: number
 }

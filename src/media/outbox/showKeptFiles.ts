@@ -1,5 +1,11 @@
 import { perAccount } from '@/core/account/perAccount'
-import { enqueueFileOutbox, flushFileOutbox, hasFileLeft, isCurrentFileOwner } from '@/media/outbox/fileOutbox'
+import {
+  enqueueFileOutbox,
+  flushFileOutbox,
+  hasFileLeft,
+  isCurrentFileOwner,
+  isPickedHere,
+} from '@/media/outbox/fileOutbox'
 import {
   areFilesKept,
   findKeptFile,
@@ -16,9 +22,15 @@ import { encryption } from '@/xmpp/ports'
 
 const WHY = 'Программа была закрыта'
 
+/** So long photos wait that were picked and never sent. */
+const PICKED_MS = 30 * 24 * 3_600_000
+
 function show(waiting: WaitingFile): void {
-  if (hasFileLeft(waiting)) forgetFile(waiting)
-  else if (waiting.mediaKind === 'videonote') showKeptNote(waiting, WHY)
+  const { pickedAt, messageId } = waiting
+  if (hasFileLeft(waiting) || (pickedAt && Date.now() - pickedAt > PICKED_MS)) forgetFile(waiting)
+  else if (pickedAt) {
+    if (!isPickedHere(messageId)) enqueueFileOutbox(waiting, '')
+  } else if (waiting.mediaKind === 'videonote') showKeptNote(waiting, WHY)
   else enqueueFileOutbox(waiting, WHY)
 }
 

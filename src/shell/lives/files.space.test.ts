@@ -138,7 +138,10 @@ async function begin(): Promise<Life> {
         const waiting =
           kind === 'voice' || kind === 'sticker'
             ? { owner, to, file, name, mime, messageId: makeId('m'), ...special[kind] }
-            : addressed({ owner, chat: to }, { file, name, mime, size: file.size, mode: 'auto' })
+            : addressed(
+                { owner, chat: to },
+                { file, name, mime, size: file.size, mode: 'auto', messageId: makeId('m') },
+              )
         files.push(waiting)
         return waiting.messageId
       })
