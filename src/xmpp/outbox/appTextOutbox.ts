@@ -14,7 +14,7 @@ import { applyOwnChange, isQueuedChange, type QueuedChange, transmitChange } fro
 import { signal } from '@/core/signal'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { type OutboxItem, outboxKey } from '@/xmpp/outbox/outboxItems'
+import { type OutboxItem, outboxKey, parseOutbox } from '@/xmpp/outbox/outboxItems'
 import { activeTextOutbox, createTextOutbox, type TextOutbox } from '@/xmpp/outbox/textOutbox'
 import { encryption } from '@/xmpp/ports'
 import { awaitsReview } from '@/xmpp/rooms/roomReview'
@@ -159,8 +159,8 @@ function create(): TextOutbox {
     for (const chat of chats) if (peers.has(chat) || isRoomJid(chat)) outbox.wakeWaiting(chat)
   })
   if (typeof window !== 'undefined')
-    window.addEventListener('storage', ({ key }) => {
-      if (key?.startsWith(outboxKey(''))) outbox.lookElsewhere()
+    window.addEventListener('storage', ({ key, newValue }) => {
+      if (key?.startsWith(outboxKey(''))) outbox.lookElsewhere(parseOutbox(() => newValue))
     })
   return outbox
 }

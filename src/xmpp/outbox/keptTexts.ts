@@ -59,14 +59,19 @@ export function keepTexts(account: string, storage: Storage | null, database: Re
     /** Resolves once everything is stored, or can't be. */
     saved: copies.kept,
     withUnkept: copies.withUnkept,
-    /** Follows a change by another tab. Answers what is new or different, and the messages that are gone with it. */
-    follow(): { changed: OutboxItem[]; gone: Gone[] } {
+    /**
+     * Follows a change by another tab, which wrote `written`: by now it may have sent what it had only begun to send.
+     * Answers what is new or different, and the messages that are gone.
+     */
+    follow(written: readonly OutboxItem[]): { changed: OutboxItem[]; gone: Gone[] } {
       if (reading) return { changed: [], gone: [] }
       const before = items
       items = copies.follow(items)
       return {
         changed: items.filter((item) => !before.includes(item)),
-        gone: withoutThem(before, ({ wireAttempted }) => wireAttempted === true),
+        gone: withoutThem(before, (item) =>
+          [item, ...written].some(({ id, wireAttempted }) => id === item.id && wireAttempted === true),
+        ),
       }
     },
     /** Another account's queue, or this one loaded again, takes its place: results that come late are ignored. */

@@ -206,13 +206,17 @@ function loadItem(entry: unknown): OutboxItem[] {
 /** After a restart every item that hasn't failed is due at once. */
 export const loadItems = (stored: unknown): OutboxItem[] => (Array.isArray(stored) ? stored.flatMap(loadItem) : [])
 
-export function loadOutbox(storage: Storage | null, account: string): OutboxItem[] {
+/** `read` answers the stored queue, if the browser lets it. */
+export function parseOutbox(read: () => string | null | undefined): OutboxItem[] {
   try {
-    return loadItems(JSON.parse(storage?.getItem(outboxKey(account)) ?? '[]'))
+    return loadItems(JSON.parse(read() ?? '[]'))
   } catch {
     return []
   }
 }
+
+export const loadOutbox = (storage: Storage | null, account: string): OutboxItem[] =>
+  parseOutbox(() => storage?.getItem(outboxKey(account)))
 
 /** How often the stored queue was changed. */
 export function readNumber(storage: Storage | null, account: string): number {

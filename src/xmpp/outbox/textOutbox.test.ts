@@ -624,16 +624,16 @@ test('a text that is written in a tab without keys shows in the one that has the
   const second = start({
     transmit: () => Promise.reject(new KeysElsewhere(KEYS_ELSEWHERE)),
     onFailed: (item) => told.push(item),
-    onGone: ({ id }) => told.push(id),
+    onGone: ({ id }, left) => told.push([id, left]),
   })
   second.enqueue(text('m1'))
   await second.flush()
   second.rewrite('m1', 'два')
   first.lookElsewhere()
   await first.flush()
-  second.lookElsewhere()
+  second.lookElsewhere([text('m1', { wireAttempted: true })]) // a busy tab hears of it once it is over
   expect(ensureBubble).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ id: 'm1', body: 'два' }))
-  expect([sent, told]).toEqual([['m1'], ['m1']])
+  expect([sent, told]).toEqual([['m1'], [['m1', true]]])
   first.stop()
 })
 

@@ -420,8 +420,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
       await flush()
     },
     /** Another tab changed the stored queue: follows it. What was written there leaves from the tab with the keys. */
-    lookElsewhere(): void {
-      const { changed = [], gone = [] } = current()?.follow() ?? {}
+    lookElsewhere(written: readonly OutboxItem[] = []): void {
+      const { changed = [], gone = [] } = current()?.follow(written) ?? {}
       for (const item of changed) hooks.ensureBubble(item)
       publish()
       tellGone(gone)
