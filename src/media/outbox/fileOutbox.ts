@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { answerWithin } from '@/core/answerWithin'
 import { userErrorText } from '@/core/errorText'
 import { bareJid, sameBareJid } from '@/core/jid'
@@ -127,12 +128,12 @@ export function holdFile(waiting: WaitingFile, error = ''): void {
   if (!isLarge(held)) keepFile(held)
 }
 
-const pickedHere = new Set<string>()
-export const isPickedHere = (messageId: string): boolean => pickedHere.has(messageId)
+const pickedHere = perAccount(() => new Set<string>())
+export const isPickedHere = (messageId: string): boolean => pickedHere().has(messageId)
 
 /** A phone may end the program while somebody looks for the next photo. */
 export function keepPicked(waiting: WaitingFile): void {
-  pickedHere.add(waiting.messageId)
+  pickedHere().add(waiting.messageId)
   if (!isLarge(waiting)) keepFile({ ...waiting, held: true, pickedAt: Date.now() })
 }
 
