@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
-import { isMobileShell } from '@/core/platform/detect'
+import { typesOnScreen } from '@/core/platform/detect'
 import { holdLetters } from '@/core/window/writing'
 
 /** Always waits a frame, since menus and dialogs give the focus back when they close. Answers its undo. */
@@ -16,7 +16,7 @@ function focusSoon(field: RefObject<HTMLElement | null>): () => void {
 export function useFieldFocus(field: RefObject<HTMLElement | null>, atOnce: boolean, occupied: boolean): () => void {
   useEffect(() => holdLetters(field.current!), [field])
   // On a phone one reads first: the keyboard would cover what is new.
-  useEffect(() => (atOnce && !isMobileShell() ? focusSoon(field) : undefined), [field, atOnce])
+  useEffect(() => (atOnce && !typesOnScreen() ? focusSoon(field) : undefined), [field, atOnce])
 
   const reply = replyDraftStore((draft) => draft.reply)
   // The store is asked again: the reply of the chat that was open before has just been cleared.
@@ -28,7 +28,7 @@ export function useFieldFocus(field: RefObject<HTMLElement | null>, atOnce: bool
     wasOccupied.current = occupied
     // Not from where the user went on meanwhile, and no keyboard that nobody asked for.
     const unused = document.activeElement === document.body || document.activeElement?.closest('.composer')
-    return freed && unused && !isMobileShell() ? focusSoon(field) : undefined
+    return freed && unused && !typesOnScreen() ? focusSoon(field) : undefined
   }, [field, occupied])
 
   return () => void focusSoon(field)

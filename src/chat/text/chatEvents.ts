@@ -1,5 +1,5 @@
 import { focusWindowForInput } from '@/chat/text/windowInputFocus'
-import { isMobileShell } from '@/core/platform/detect'
+import { typesOnScreen } from '@/core/platform/detect'
 
 /** Window events by which the screens of a chat ask each other for something. */
 export const SCROLL_TO_BOTTOM = 'tc-scroll-bottom'
@@ -18,7 +18,7 @@ export function requestComposerFocus(): void {
 
 /** For whoever has finished something beside the field. On a phone it would open the keyboard over what he sees. */
 export function writeOn(): void {
-  if (!isMobileShell()) requestComposerFocus()
+  if (!typesOnScreen()) requestComposerFocus()
 }
 
 /** The composer opens its file chooser. */

@@ -1,6 +1,6 @@
 import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
 import { isEditingField } from '@/core/mobile/keyboard'
-import { isMobileShell } from '@/core/platform/detect'
+import { typesOnScreen } from '@/core/platform/detect'
 import { keepInWindow, WINDOW_MARGIN } from '../menu/placement'
 import { Overlay } from '../overlay/Overlay'
 
@@ -20,7 +20,7 @@ const GAP = 6
 /** Whoever opened it with the mouse while he writes goes on writing. A phone's keyboard makes room for it. */
 const firstFocus = (panel: HTMLElement) =>
   panel.querySelector<HTMLElement>('input, textarea, select') ??
-  (isEditingField() && !isMobileShell() ? null : panel.querySelector('button'))
+  (isEditingField() && !typesOnScreen() ? null : panel.querySelector('button'))
 
 /** A small panel beside its button: below it where there is room, else above. */
 export function Popover({ anchor, label, onClose, wide = false, children }: PopoverProps) {
