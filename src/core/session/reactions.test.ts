@@ -25,3 +25,9 @@ test('nothing is said of what was taken back', () => {
   const gone = { ...text, retracted: true as const }
   expect(withReactions(gone, says(1, ['🔥']))).toBe(gone)
 })
+
+test('a word that is told again changes nothing, whatever others chose before', () => {
+  const words = [says(1, ['❤️'], petr), says(2, ['👍', '❤️'])]
+  const message = hear(words)
+  expect(words.reduce(withReactions, message)).toBe(message)
+})

@@ -32,7 +32,7 @@ export function withReactions<T extends ChatMessage>(message: T, { who, emojis, 
   const [before, wanted] = [reactionsOf(message, who), [...new Set(emojis)].filter(Boolean)]
   const last = saidAt(message, who)
   // Two devices of one person at the same moment: everybody takes the same of them.
-  const isOld = at === last ? before.join() >= wanted.join() : at < last
+  const isOld = at === last ? before.toSorted().join() >= wanted.toSorted().join() : at < last
   if (message.retracted || isOld) return message
   const others = Object.entries(message.reactions ?? {})
     .map(([emoji, people]) => [emoji, people.filter((jid) => jid !== who)] as const)
