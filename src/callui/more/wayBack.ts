@@ -20,7 +20,10 @@ interface Place {
 
 /** Where the user was when the call began, or when he took it. */
 let left: { callId: string; place: Place | undefined } | undefined
-/** Where he may still go back to: another call that comes between doesn't change that. */
+/**
+ * Where he may still go back to: another call that comes between doesn't change that. Its notice ends with that call too,
+ * but began to listen later than who calls `offerWayBack`.
+ */
 let offered: Place | undefined
 
 function currentPlace(): Place | undefined {
