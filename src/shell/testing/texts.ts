@@ -150,9 +150,10 @@ export class Texts {
         for (const { id, mine, readBy = [] } of this.family.shown(device, chat))
           if (mine) for (const nick of readBy) this.find(chat, id)?.readBy.add(nick)
   }
-  /** That a writer lets somebody read shows in what that one has read. Where some of it was deleted, less may be told. */
+  /** That a writer lets somebody read shows in what that one has read. Where some of it is gone, less may be told. */
   missingReaders(device: TestDevice, text: Text, { readBy = [] }: ChatMessage): string[] {
-    if (this.all.some(({ chat, hiddenOn }) => chat === text.chat && hiddenOn.has(device))) return []
+    const here = new Set(this.family.shown(device, text.chat).map(({ id }) => id))
+    if (this.all.some(({ chat, id }) => chat === text.chat && !here.has(id))) return []
     const missing = [...text.readBy].filter((nick) => this.isOwn(device, text) && !readBy.includes(nick))
     return missing.map((nick) => `${nick.split('-')[0]} has read it, which isn't told`)
   }
