@@ -84,8 +84,9 @@ export function ChatListPane({ account, onOpenChat }: ChatListPaneProps) {
       <div id={rowsId} className="chat-list-rows" {...handlers}>
         {armed && <p className="chat-list-hint">Обновление…</p>}
         <SubscriptionRequests />
-        <ChatRows account={account} onOpenChat={onOpenChat} />
-        <FoundMessages account={account} onOpenChat={onOpenChat} />
+        <ChatRows account={account} onOpenChat={onOpenChat}>
+          <FoundMessages account={account} onOpenChat={onOpenChat} />
+        </ChatRows>
       </div>
     </aside>
   )

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useState } from 'react'
 import {
   type MenuAnchor,
   patchChatScreen,
@@ -35,8 +35,15 @@ function useHistoryAwaited(): boolean {
   return awaited
 }
 
+interface ChatRowsProps {
+  account: string
+  onOpenChat: (jid: string) => void
+  /** What else the search found: it stands above the ways to somebody new, which would pass for the result. */
+  children: ReactNode
+}
+
 /** The chats that the chosen view and the search leave. */
-export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat: (jid: string) => void }) {
+export function ChatRows({ account, onOpenChat, children }: ChatRowsProps) {
   const activeJid = useSession((session) => session.activeJid)
   const connecting = useSession(({ conn }) => conn === 'connecting' || conn === 'reconnecting')
   const query = useChatScreen((screen) => screen.listQuery)
@@ -58,7 +65,6 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
           {emptyText(query, view)}
         </p>
       )}
-      {chats.length === 0 && query.trim() && <WaysIn query={query.trim()} onOpenChat={onOpenChat} />}
       {chats.map((contact) => (
         <ChatRow
           key={contact.jid}
@@ -77,6 +83,8 @@ export function ChatRows({ account, onOpenChat }: { account: string; onOpenChat:
       ))}
       {loading && <ChatRowSkeletons />}
       {!loading && !isPart && chats.length === 1 && sameBareJid(chats[0]!.jid, account) && <FirstSteps />}
+      {children}
+      {chats.length === 0 && query.trim() && <WaysIn query={query.trim()} onOpenChat={onOpenChat} />}
     </>
   )
 }
