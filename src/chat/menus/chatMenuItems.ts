@@ -85,7 +85,7 @@ export function chatContextMenuItems(jid: string, anchor?: MenuAnchor): ContextM
     { id: 'wallpaper-clear', label: 'Убрать фон', icon: 'close', onClick: () => removeWallpaper(jid) },
     {
       id: 'geo',
-      label: hasGeoLink(jid) ? 'Связь GPS' : 'Предложить связь GPS',
+      label: hasGeoLink(jid) ? 'Связь GPS' : 'Показать, где я (связь GPS)',
       icon: 'globe',
       onClick: () => openGeoMap(jid),
     },

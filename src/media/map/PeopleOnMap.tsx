@@ -22,7 +22,13 @@ import { ShownElsewhere } from '@/media/map/ShownElsewhere'
 import { TileConsent } from '@/media/map/TileConsent'
 import { TileMap } from '@/media/map/TileMap'
 import { useMapView } from '@/media/map/useMapView'
-import { useIsPlaceShown, useLinkedViewer, useOwnSharerNames, useSilentElsewhere } from '@/media/map/useOwnSharerNames'
+import {
+  useIsPlaceShown,
+  useLinkedViewer,
+  useOwnSharerNames,
+  useSilentElsewhere,
+  useViewerNames,
+} from '@/media/map/useOwnSharerNames'
 
 /** Changes whether the others see the user. Hidden, he is so in a chat's GPS link too. */
 export function OwnPlaceButton() {
@@ -50,6 +56,7 @@ function OwnPlace({ nobody, button }: { nobody: boolean; button: ReactNode }) {
   const elsewhere = useOwnSharerNames()
   const nobodySees = useSilentElsewhere()
   const person = useChatName(useLinkedViewer())
+  const viewers = useViewerNames()
   if (!share && elsewhere.length > 0) return <ShownElsewhere names={elsewhere} button={button} />
   if (!share && person)
     return <Notice action={button}>{`Ваше место видно только в чате «${person}»: там включена связь GPS.`}</Notice>
@@ -63,6 +70,9 @@ function OwnPlace({ nobody, button }: { nobody: boolean; button: ReactNode }) {
   return (
     <>
       {error && <Notice tone="warn">{error}</Notice>}
+      <p className="ui-hint">
+        {viewers.length > 0 ? `Ваше место видно: ${viewers.join(', ')}.` : 'Ваше место сейчас никому не видно.'}
+      </p>
       {nobody && (
         <p className="ui-hint">{`Точек нет. Двигайте карту.${error ? '' : ' Своя появится, когда GPS ответит.'}`}</p>
       )}
@@ -80,7 +90,7 @@ function routeText(me: DomvaraPosition | undefined, target: DomvaraPosition | un
 }
 
 function whenThere(pin: DomvaraPosition | undefined, now: number): string {
-  if (!pin) return 'Место не видно' // he may only have no line
+  if (!pin) return 'Где сейчас, неизвестно' // he may only have no line
   if (!pin.sharing) return 'Место скрыто'
   const ago = formatSeenAgo(pin.ts, now)
   return isDomvaraPositionFresh(pin, now) ? ago : `Последнее место · ${ago}`
