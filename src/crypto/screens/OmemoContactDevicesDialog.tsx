@@ -3,7 +3,7 @@ import { confirmAction } from '@/core/ask/confirm'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { type OwnDeviceRow, refuseDevices, setContactDeviceTrust } from '@/crypto/manager/deviceListing'
-import { isDeviceListRefused, isDeviceListUnreadable } from '@/crypto/manager/deviceLists'
+import { isDeviceListRefused, isDeviceListUnreadable, knownDeviceIds } from '@/crypto/manager/deviceLists'
 import { canConfirm, ContactDevice } from '@/crypto/screens/ContactDevice'
 import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
 import { RefuseOthers } from '@/crypto/screens/RefuseOthers'
@@ -149,6 +149,10 @@ export function OmemoContactDevicesDialog({
           Сверьте каждый отпечаток с собеседником голосом или лично. Это буквы и цифры ниже. У собеседника они в
           «Паспорт → Параметры → Шифрование».
         </p>
+      )}
+      {/* What goes out from a second device looks sent, and nobody there can say that it stays closed. */}
+      {hasFingerprints && knownDeviceIds(account).length > 1 && (
+        <p>Пусть он сверит и ваш: до этого вместо сообщений и фото с нового устройства он видит замок.</p>
       )}
       {(devices?.length ?? 0) > 1 && (
         <p>Новый телефон собеседника подтвердите. Потерянному или проданному откажите в доверии.</p>
