@@ -60,8 +60,8 @@ interface ChatScreenState {
   shareContactJid: string | null
   deleteRequest: DeleteRequest | null
   devicesRequest: DevicesRequest | null
-  /** To a new device of his own. */
-  sendsHistory: boolean
+  /** Between the user's own devices. */
+  historyMove: 'send' | 'receive' | null
 
   // The open chat
   /** Wait for the choice of how they are sent. */
@@ -98,7 +98,7 @@ const INITIAL: ChatScreenState = {
   listAuto: false,
   deleteRequest: null,
   devicesRequest: null,
-  sendsHistory: false,
+  historyMove: null,
   droppedFiles: null,
   searchTarget: null,
   membersOpen: false,

@@ -1,5 +1,6 @@
 import { accountReset, signOutSteps } from '@/core/account/accountReset'
 import { tellReaderCame } from '@/chat/actions/tellReaderCame'
+import { patchChatScreen } from '@/chat/chatScreenStore'
 import { isPlainChatMode as plainModeOf } from '@/chat/composer/plainChatMode'
 import { loadHintProverbs } from '@/chat/composer/pickHintProverb'
 import { clearAllChatDrafts } from '@/chat/drafts/chatDrafts'
@@ -8,6 +9,7 @@ import { forgetSignalDrafts } from '@/chat/drafts/signalDrafts'
 import { moveWallpapers } from '@/chat/menus/keptWallpapers'
 import { loadRequestedDevices } from '@/chat/menus/ContactDevices'
 import { afterStart } from '@/core/afterStart'
+import { openHistoryReceive } from '@/crypto/ports'
 import { loadAhead } from '@/look/controls/Late'
 import { readerCame } from '@/xmpp/outbox/appTextOutbox'
 import { isPlainChatMode } from '@/xmpp/ports'
@@ -19,6 +21,7 @@ export function wireChats(): void {
   signOutSteps.join(clearAllChatDrafts)
   isPlainChatMode.connect(plainModeOf)
   readerCame.subscribe(tellReaderCame)
+  openHistoryReceive.connect(() => patchChatScreen({ historyMove: 'receive' }))
   afterStart.join(loadHintProverbs)
   afterStart.join(moveWallpapers)
   afterStart.join(() => loadAhead(loadRequestedDevices)) // also wanted offline

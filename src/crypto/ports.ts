@@ -12,3 +12,6 @@ export const noteRecipientReview = port(
     _code: 'RECIPIENT_REVIEW_ROSTER_CHANGED' | 'RECIPIENT_REVIEW_SAVE_FAILED' | 'RECIPIENT_REVIEW_EXIT_FAILED',
   ): void => {},
 )
+
+/** Opens the dialog that brings the messages of the user's other devices. */
+export const openHistoryReceive = port((): void => {})

@@ -21,13 +21,21 @@ const muteMenuItems = (jid: string): ContextMenuItem[] =>
     onClick: () => useChatPrefs.getState().setMute(jid, ms < 0 ? -1 : Date.now() + ms),
   }))
 
-const loadSendHistory = async () => (await import('@/crypto/transfer/SendHistoryDialog')).SendHistoryDialog
-const closeHistory = () => patchChatScreen({ sendsHistory: false })
+const historyMoves = {
+  send: {
+    title: 'Отправить историю',
+    load: async () => (await import('@/crypto/transfer/SendHistoryDialog')).SendHistoryDialog,
+  },
+  receive: {
+    title: 'Получить историю',
+    load: async () => (await import('@/crypto/transfer/ReceiveHistoryDialog')).ReceiveHistoryDialog,
+  },
+}
+const closeHistory = () => patchChatScreen({ historyMove: null })
 
 /** The menus and questions about chats. They lie over the whole window, whichever screen opened them. */
 export function ChatOverlays() {
-  const { rowMenu, muteMenu, folderMenu, folderChipMenu, deleteRequest, shareContactJid, sendsHistory } =
-    useChatScreen()
+  const { rowMenu, muteMenu, folderMenu, folderChipMenu, deleteRequest, shareContactJid, historyMove } = useChatScreen()
   return (
     <>
       {rowMenu && (
@@ -74,12 +82,13 @@ export function ChatOverlays() {
         />
       )}
       <ContactDevices />
-      {sendsHistory && (
+      {historyMove && (
         <Late
-          load={loadSendHistory}
+          key={historyMove}
+          load={historyMoves[historyMove].load}
           props={{ onClose: closeHistory }}
           onFailure={() => reportLocalError('chats', 'screen')}
-          frame={inDialog({ title: 'Отправить историю', onClose: closeHistory })}
+          frame={inDialog({ title: historyMoves[historyMove].title, onClose: closeHistory })}
         />
       )}
     </>

@@ -4,11 +4,8 @@ import { MessageMenu } from '@/chat/actions/MessageMenu'
 import { reactToMessage } from '@/chat/actions/reactToMessage'
 import { ReactionPicker } from '@/chat/messages/ReactionPicker'
 import type { Point, RowChat } from '@/chat/messages/rowContract'
-import { reportLocalError } from '@/core/log/errorJournal'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
-import { Late } from '@/look/controls/Late'
-import { inDialog } from '@/look/dialogs/inDialog'
 import { Lightbox } from '@/media/players/Lightbox'
 import { ProcessTraceDialog } from '@/media/trace/ProcessTraceDialog'
 import { omemoDiagnosticId } from '@/xmpp/receiving/decryptDiagnostics'
@@ -19,7 +16,6 @@ export type ListOverlay =
   | { kind: 'menu' | 'forward' | 'reactions'; message: ChatMessage; at: Point }
   | { kind: 'image'; source: string; name: string | undefined }
   | { kind: 'trace'; key: string }
-  | { kind: 'history' }
 
 interface ListOverlaysProps {
   chat: RowChat
@@ -28,8 +24,6 @@ interface ListOverlaysProps {
   onChange: Dispatch<SetStateAction<ListOverlay | undefined>>
   onSelect: (message: ChatMessage) => void
 }
-
-const loadReceiveHistory = async () => (await import('@/crypto/transfer/ReceiveHistoryDialog')).ReceiveHistoryDialog
 
 const below = ({ x, y }: Point): Point => ({ x: x + 12, y: y + 12 })
 
@@ -70,15 +64,6 @@ export function ListOverlays({ chat, messages, overlay, onChange, onSelect }: Li
           alt={overlay.name}
           onStep={(by) => openBeside(overlay.source, by)}
           onClose={close}
-        />
-      )
-    case 'history':
-      return (
-        <Late
-          load={loadReceiveHistory}
-          props={{ onClose: close }}
-          onFailure={() => reportLocalError('chats', 'screen')}
-          frame={inDialog({ title: 'Получить историю', onClose: close })}
         />
       )
     case 'trace': {

@@ -3,6 +3,7 @@ import { copyMarked } from '@/chat/actions/copyMessage'
 import { reactToMessage } from '@/chat/actions/reactToMessage'
 import { downloadAttachment } from '@/chat/actions/downloadAttachment'
 import { resendMessage, sendWithoutEncryption } from '@/chat/actions/sendAgain'
+import { patchChatScreen } from '@/chat/chatScreenStore'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { useToday } from '@/chat/list/useToday'
 import { ArchiveHeader } from '@/chat/messages/ArchiveHeader'
@@ -112,7 +113,7 @@ function Conversation({
     resend: resendMessage,
     sendWithoutEncryption: (message) => void sendWithoutEncryption(message, () => scroll.area.current !== null),
     requestCopy: (message) => void requestCopy(message),
-    receiveHistory: () => setOverlay({ kind: 'history' }),
+    receiveHistory: () => patchChatScreen({ historyMove: 'receive' }),
   })
   const chat = useSteadyRecord<RowChat>({
     account,

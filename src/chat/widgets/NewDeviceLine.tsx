@@ -32,7 +32,7 @@ function OwnDeviceLine({ account }: { account: string }) {
       <span role="status">В ваш аккаунт вошли с нового устройства. Сверьте его отпечаток.</span>
       <div className="ui-buttons">
         <Button onClick={openEncryptionSettings}>Проверить</Button>
-        <Button onClick={() => patchChatScreen({ sendsHistory: true })}>Отправить историю</Button>
+        <Button onClick={() => patchChatScreen({ historyMove: 'send' })}>Отправить историю</Button>
       </div>
     </div>
   )

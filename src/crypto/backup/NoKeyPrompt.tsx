@@ -1,7 +1,7 @@
 import { type FormEvent, useEffect, useId, useState, useSyncExternalStore } from 'react'
 import { showToast } from '@/core/notify/toast'
 import { MIN_PASSWORD_LENGTH } from '@/crypto/backup/backupBlock'
-import { getBackupGateAccount, onBackupGate, resolveBackupGate } from '@/crypto/backup/backupGate'
+import { getBackupGateAccount, isBackupGateOfFirst, onBackupGate, resolveBackupGate } from '@/crypto/backup/backupGate'
 import { backupNotesMessage } from '@/crypto/backup/backupNotes'
 import { BackupPasswordFields, OneDeviceOnly } from '@/crypto/backup/BackupPasswordFields'
 import { readWhatCameMeanwhile } from '@/crypto/backup/replaceKeysInUse'
@@ -26,6 +26,7 @@ export function NoKeyPrompt({ onClosed }: NoKeyPromptProps) {
 function KeyChoice({ account, onClosed }: NoKeyPromptProps & { account: string }) {
   useEffect(() => onClosed, [onClosed])
   const form = useId()
+  const [isFirst] = useState(isBackupGateOfFirst)
   const [restoring, setRestoring] = useState(false)
   const [password, setPassword] = useState('')
   const [failure, setFailure] = useState('')
@@ -87,13 +88,14 @@ function KeyChoice({ account, onClosed }: NoKeyPromptProps & { account: string }
     <Dialog
       question
       unasked
-      title="Это устройство без ключа"
+      title={isFirst ? 'Вы здесь впервые?' : 'Это устройство без ключа'}
       label="Ключ шифрования"
       actions={restoring ? fileChoice : choice}
     >
       <p>
-        Если перенесли чат с телефона или компьютера – восстановите файл переезда. Если аппарат новый – так и скажите,
-        заведём новый ключ. Пока не выберете, шифрованные сообщения не уйдут.
+        {isFirst
+          ? 'Тогда нажмите «Это новый аппарат». Если раньше вы сохранили переписку в файл, её можно вернуть.'
+          : 'Если перенесли чат с телефона или компьютера – восстановите файл переезда. Если аппарат новый – так и скажите, заведём новый ключ. Пока не выберете, шифрованные сообщения не уйдут.'}
       </p>
       {restoring && <OneDeviceOnly />}
       {restoring && (

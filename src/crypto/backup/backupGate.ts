@@ -15,6 +15,7 @@ export class BackupGateTimeout extends Error {
 
 interface Gate {
   account: string
+  isFirstDevice: boolean
   choice: Promise<BackupChoice>
   answer(choice: BackupChoice): void
 }
@@ -29,6 +30,8 @@ function setGate(next: Gate | null): void {
 
 /** The account that waits for the user's choice. */
 export const getBackupGateAccount = (): string | null => gate?.account ?? null
+/** Whether that account has never had a device: there is hardly anything to restore. */
+export const isBackupGateOfFirst = (): boolean => gate?.isFirstDevice === true
 
 /** Tells when the gate opens or closes; the answer ends the subscription. */
 export const onBackupGate = listeners.subscribe
@@ -39,21 +42,21 @@ export function resolveBackupGate(choice: BackupChoice): void {
   answered?.answer(choice)
 }
 
-function openGate(account: string): Gate {
+function openGate(account: string, isFirstDevice: boolean): Gate {
   if (gate) resolveBackupGate('new') // nobody is left to ask about the former account
   let answer: Gate['answer'] = () => {}
   const choice = new Promise<BackupChoice>((resolve) => {
     answer = resolve
   })
-  const opened = { account, choice, answer }
+  const opened = { account, isFirstDevice, choice, answer }
   setGate(opened)
   return opened
 }
 
 /** The user's choice. Everybody who asks for the same account shares it, each with a time limit of its own. */
-export function waitBackupChoice(account: string): Promise<BackupChoice> {
+export function waitBackupChoice(account: string, isFirstDevice = false): Promise<BackupChoice> {
   const owner = account.toLowerCase()
-  const waiting = gate?.account === owner ? gate : openGate(owner)
+  const waiting = gate?.account === owner ? gate : openGate(owner, isFirstDevice)
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => {
       if (gate === waiting) setGate(null)

@@ -1,3 +1,4 @@
+import { answerWithin } from '@/core/answerWithin'
 import { announce } from '@/core/appBus'
 import { conditionOf } from '@/core/errorText'
 import { MAX_PEER_DEVICES } from '@/core/incomingBounds'
@@ -30,6 +31,8 @@ const DEVICE_LIST_MAX_AGE_MS = 5 * 60_000
 const DEVICE_LIST_RETRY_MS = 60_000
 const DEVICE_LIST_TIMEOUT_MS = 6_000
 const LATE_LIST_TIMEOUT_MS = 15_000
+/** Whoever signs in waits for it. */
+const FIRST_LOOK_MS = 1_500
 const OWN_ROSTER_MAX_AGE_MS = 30_000
 const VERIFIED_ROSTER_TTL_MS = 30_000
 const SENDER_REFRESH_MS = 5 * 60_000
@@ -217,6 +220,18 @@ export async function fetchDeviceList(jid: string, options: FetchOptions = {}): 
   if (timedOut) asked.then(noteLate, () => {}) // a silent server says nothing about the line
   log.warn('omemo', timedOut ? 'fetch device list timeout' : 'fetch device list failed', { jid: peer, err: failure })
   return refuse()
+}
+
+/**
+ * Whether the account has never had a device, as far as the server tells in time. Nothing is kept of the answer: a backup
+ * may know better whom to trust.
+ */
+export async function hasNoDeviceYet(account: string): Promise<boolean> {
+  const read = async () => {
+    const reply = await getXmpp()?.iqCaller.request(readRequest(account, DEVICE_LIST_NODE))
+    return reply !== undefined && readDeviceList(itemContent(reply, 'list')).ids.length === 0
+  }
+  return answerWithin(FIRST_LOOK_MS, () => read().catch(isItemNotFound), false)
 }
 
 /**

@@ -15,6 +15,7 @@ import { fetchBundle } from '@/crypto/manager/bundles'
 import {
   dropVerifiedRosters,
   forgetHydratedPins,
+  hasNoDeviceYet,
   knownDeviceIds,
   takeDeviceListPush,
 } from '@/crypto/manager/deviceLists'
@@ -24,6 +25,7 @@ import { omemo } from '@/crypto/manager/managerState'
 import { completeOwnKeys, healOwnList, publishBundleAndDevices } from '@/crypto/manager/ownDevices'
 import { canEncrypt } from '@/crypto/manager/readiness'
 import { dropRunningRepairs, repairPeer } from '@/crypto/manager/repairPeer'
+import { openHistoryReceive } from '@/crypto/ports'
 import { isTrustedDevice } from '@/crypto/trust/deviceTrust'
 import { deviceRoster } from '@/crypto/trust/trustMap'
 import type { Element } from '@/xmpp/client/createXmppClient'
@@ -115,7 +117,11 @@ async function start(account: string, epoch: number): Promise<void> {
   }
   const snapshot = await loadDurableSnapshot(account)
   check()
-  if (!snapshotHasIdentity(snapshot)) await askForKeys(account)
+  if (!snapshotHasIdentity(snapshot)) {
+    const isFirst = await hasNoDeviceYet(account)
+    check()
+    await askForKeys(account, isFirst)
+  }
   check()
   const { deviceId, registrationId } = await workerEnsureIdentity(account)
   check()
@@ -155,15 +161,15 @@ async function tellOtherDevices(account: string, thisDevice: number): Promise<vo
   firstMeeting().ownList = false
   if (count === 0) return
   showToast(
-    `Вы вошли ещё на одном устройстве. Всего их теперь ${count + 1}, и каждое читает всё, что вы пишете. Если какое-то не ваше, уберите его в «Паспорт → Параметры → Шифрование» и попросите того, кто ведёт пространство, сменить пароль.`,
-    { sticky: true, patient: true },
+    `Вы вошли ещё на одном устройстве. Всего их теперь ${count + 1}. Если какое-то не ваше, уберите его в «Паспорт → Параметры → Шифрование» и попросите того, кто ведёт пространство, сменить пароль.`,
+    { sticky: true, patient: true, action: { label: 'Получить историю', onClick: openHistoryReceive } },
   )
 }
 
 /** With new keys no old message can be decrypted here, so the user decides about them. */
-async function askForKeys(account: string): Promise<void> {
+async function askForKeys(account: string, isFirstDevice: boolean): Promise<void> {
   try {
-    const choice = await waitBackupChoice(account)
+    const choice = await waitBackupChoice(account, isFirstDevice)
     log.info('omemo', 'backup gate', { choice, account })
   } catch (error) {
     if (!(error instanceof BackupGateTimeout)) throw error

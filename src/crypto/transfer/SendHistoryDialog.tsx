@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { Fragment, type ReactNode, useEffect, useState } from 'react'
 import { CodeScanner } from '@/crypto/transfer/CodeScanner'
 import { shellKeepsHistory } from '@/crypto/recovery/authorizations'
 import { ONLY_THE_LAST } from '@/crypto/transfer/historyArchive'
@@ -17,6 +17,16 @@ const amountOf = ({ chats, messages }: InspectedTransferCode) =>
     ? `Будет передано чатов: ${chats}, сообщений: ${messages}.`
     : 'Будет передана вся переписка: страница сначала прочитает её с сервера, это может занять несколько минут.'
 
+/** Whether this device can read a shown code. Until it is known, it is taken for one that can. */
+function useHasCamera(): boolean {
+  const [hasCamera, setHasCamera] = useState(true)
+  useEffect(() => {
+    const look = async () => (await navigator.mediaDevices.enumerateDevices()).some(({ kind }) => kind === 'videoinput')
+    look().then(setHasCamera, () => {}) // whoever tries it learns why it can't
+  }, [])
+  return hasCamera
+}
+
 /** Hands the account's history to a new device that shows its code. */
 export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
   const { phase, inspect, send, backToInput } = useSendHistory()
@@ -24,6 +34,7 @@ export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
   const [scanning, setScanning] = useState(false)
   const [cameraFailure, setCameraFailure] = useState('')
   const [markVerified, setMarkVerified] = useState(true)
+  const hasCamera = useHasCamera()
 
   const read = (code: string) => {
     setScanning(false)
@@ -36,39 +47,53 @@ export function SendHistoryDialog({ onClose }: { onClose: () => void }) {
     </Button>
   )
 
+  const camera = (
+    <Fragment key="camera">
+      {scanning && (
+        <CodeScanner
+          onCode={read}
+          onFailure={(reason) => {
+            setScanning(false)
+            setCameraFailure(`Камера недоступна: ${reason}. Скопируйте код на новом устройстве и вставьте сюда.`)
+          }}
+        />
+      )}
+      <Button
+        icon="camera"
+        onClick={() => {
+          setCameraFailure('')
+          setScanning(!scanning)
+        }}
+      >
+        {scanning ? 'Выключить камеру' : 'Сканировать камерой'}
+      </Button>
+      {cameraFailure && <Notice tone="error">{cameraFailure}</Notice>}
+    </Fragment>
+  )
+  const field = (
+    <TextArea
+      key="field"
+      label="Код переноса"
+      hideLabel
+      placeholder={hasCamera ? '…или вставьте код сюда' : 'Вставьте код сюда'}
+      value={text}
+      onChange={(event) => setText(event.target.value)}
+    />
+  )
+
   let content: ReactNode
   let actions: ReactNode
   switch (phase.name) {
     case 'input':
       content = (
         <>
-          <p>На новом устройстве откройте Паспорт → Параметры → Шифрование → «Получить историю» и покажите код сюда.</p>
-          {scanning && (
-            <CodeScanner
-              onCode={read}
-              onFailure={(reason) => {
-                setScanning(false)
-                setCameraFailure(`Камера недоступна: ${reason}. Скопируйте код на новом устройстве и вставьте сюда.`)
-              }}
-            />
-          )}
-          <Button
-            icon="camera"
-            onClick={() => {
-              setCameraFailure('')
-              setScanning(!scanning)
-            }}
-          >
-            {scanning ? 'Выключить камеру' : 'Сканировать камерой'}
-          </Button>
-          {cameraFailure && <Notice tone="error">{cameraFailure}</Notice>}
-          <TextArea
-            label="Код переноса"
-            hideLabel
-            placeholder="…или вставьте код сюда"
-            value={text}
-            onChange={(event) => setText(event.target.value)}
-          />
+          <p>
+            На новом устройстве откройте Паспорт → Параметры → Шифрование → «Получить историю»
+            {hasCamera
+              ? ' и покажите код сюда.'
+              : ', нажмите «Копировать код», перешлите его себе, например почтой, и вставьте сюда.'}
+          </p>
+          {hasCamera ? [camera, field] : [field, camera]}
         </>
       )
       actions = (
