@@ -195,3 +195,29 @@ test('a running call tells its path and what passes', async ({ modulePage: page 
   expect(report).toMatchObject({ путь: expect.stringMatching(/ ↔ .* по udp/), видео: expect.stringContaining('x') })
   expect(sample).toMatchObject({ connection: 'connected', route: 'direct', dtls: 'connected', microphone: true })
 })
+
+test('however often somebody looks at a call, its voices keep nothing of that', async ({ modulePage: page }) => {
+  await startCall(page, false)
+  const streams = await page.evaluateHandle(async () => {
+    const { VoiceMeter } = await import('/src/callui/stage/VoiceMeter.ts')
+    const meter = new VoiceMeter()
+    const heard: WeakRef<MediaStream>[] = []
+    for (let look = 0; look < 5; look++) {
+      const ears = new AudioContext()
+      const plug = ears.createMediaStreamSource.bind(ears)
+      ears.createMediaStreamSource = (stream) => {
+        heard.push(new WeakRef(stream))
+        return plug(stream)
+      }
+      meter.listen(ears, window.anna.localStream!)
+      meter.deafen()
+      await ears.close()
+    }
+    return heard
+  })
+  const kept = async () => {
+    await page.requestGC()
+    return streams.evaluate((heard) => heard.map((stream) => stream.deref() !== undefined))
+  }
+  await expect.poll(kept).toEqual([false, false, false, false, false])
+})

@@ -44,12 +44,16 @@ export class VoiceMeter {
     this.track = track
     if (!context || !track) return
     try {
-      const source = context.createMediaStreamSource(new MediaStream([track]))
+      const heard = new MediaStream([track])
+      const source = context.createMediaStreamSource(heard)
       const analyser = context.createAnalyser()
       analyser.fftSize = SAMPLES
       source.connect(analyser)
       this.analyser = analyser
-      this.unplug = () => source.disconnect()
+      this.unplug = () => {
+        source.disconnect()
+        heard.removeTrack(track) // else the voice would keep it for as long as the call goes on
+      }
     } catch {
       this.analyser = undefined
     }
