@@ -28,7 +28,7 @@ interface Cabin {
   room?: string
   isRemoved?: true
   /** Its founder or remover had trouble meanwhile: it may be there or not, and others may not have been let in. */
-  isOpen?: true
+  isUnsure?: true
   songs: Song[]
   /** Until then it has songs, unless somebody stops them. */
   playsUntil: number
@@ -104,7 +104,7 @@ async function begin(): Promise<Life> {
     return of(device, work).catch((error: Error) => {
       if (device.program !== program || wishes.get(device) !== wish) return undefined
       wishes.delete(device)
-      if (before === troubles.get(device) && !wish?.cabin.isRemoved && !wish?.cabin.isOpen)
+      if (before === troubles.get(device) && !wish?.cabin.isRemoved && !wish?.cabin.isUnsure)
         complaints.push(`${device.name} ${what} and reads "${error.message}"`)
       return undefined
     })
@@ -137,7 +137,7 @@ async function begin(): Promise<Life> {
   const strangeTo = ({ person }: TestDevice) => living().filter(({ people }) => !people.has(person))
   /** One of his friends, and a cabin of his in which that one is or isn't let. */
   function pickGuest({ person: owner }: TestDevice, { pick }: Choice, isLetIn: boolean) {
-    const own = living(owner).filter(({ by, isOpen }) => by.person === owner && !isOpen)
+    const own = living(owner).filter(({ by, isUnsure }) => by.person === owner && !isUnsure)
     const guests = own.flatMap((cabin) =>
       family.people
         .filter((person) => person !== owner && cabin.people.has(person) === isLetIn)
@@ -180,7 +180,7 @@ async function begin(): Promise<Life> {
         void press(device, `founds ${count}`, async ({ cabinList }) => {
           const see = people.map(({ jid }) => jid)
           const room = await cabinList.create(cabin.name, { pin: '1234', see, confirm: yes })
-          if (troubles.has(device)) cabin.isOpen = true
+          if (troubles.has(device)) cabin.isUnsure = true
           if (room) cabin.room = room
         })
       },
@@ -262,7 +262,7 @@ async function begin(): Promise<Life> {
           living().filter(({ by }) => by.person === device.person),
         )
         void press(device, `removes ${cabin.number}`, async ({ cabinList }) => {
-          cabin.isOpen = true
+          cabin.isUnsure = true
           if (await cabinList.remove(cabin.room!, yes)) {
             cabin.isRemoved = true
             for (const [other, wish] of wishes) if (wish.cabin === cabin) wishes.delete(other)
@@ -343,11 +343,11 @@ async function begin(): Promise<Life> {
       does: (device, choice) => {
         const { cabin, person } = pickGuest(device, choice, false)
         cabin.people.add(person)
-        if (troubles.has(device)) cabin.isOpen = true
+        if (troubles.has(device)) cabin.isUnsure = true
         void of(device, async ({ grantRoomAccess, inviteToRoom }) => {
           await grantRoomAccess(cabin.room!, person.jid)
           await inviteToRoom(cabin.room!, cabin.name, person.jid, '1234', true)
-        }).catch(() => (cabin.isOpen = true))
+        }).catch(() => (cabin.isUnsure = true))
       },
     },
     'puts out': {
@@ -356,10 +356,10 @@ async function begin(): Promise<Life> {
       does: (device, choice) => {
         const { cabin, person } = pickGuest(device, choice, true)
         cabin.people.delete(person)
-        if (troubles.has(device)) cabin.isOpen = true
+        if (troubles.has(device)) cabin.isUnsure = true
         for (const [other, wish] of wishes) if (wish.cabin === cabin && other.person === person) wishes.delete(other)
         void of(device, ({ revokeRoomAccess }) => revokeRoomAccess(cabin.room!, person.jid)).catch(
-          () => (cabin.isOpen = true),
+          () => (cabin.isUnsure = true),
         )
       },
     },
@@ -437,8 +437,8 @@ async function begin(): Promise<Life> {
       const [here, there] = [rows, rowsOn(own)].map((some) => sorted(some.map(({ jid }) => jid)))
       if (here !== there) faults.push(`lists ${here}, but ${own.name} ${there}`)
     }
-    const shown = rows.filter(({ jid }) => !cabins.some(({ room, isOpen }) => room === jid && isOpen))
-    const meant = living(device.person).filter(({ isOpen }) => !isOpen)
+    const shown = rows.filter(({ jid }) => !cabins.some(({ room, isUnsure }) => room === jid && isUnsure))
+    const meant = living(device.person).filter(({ isUnsure }) => !isUnsure)
     const [list, truth] = [shown, meant].map((some) => sorted(some.map(({ name }) => name)))
     if (list !== truth) faults.push(`lists ${list}, not ${truth}`)
     // A room tells nobody what he himself does on another device.
@@ -461,13 +461,13 @@ async function begin(): Promise<Life> {
     const faults: string[] = []
     const wish = wishes.get(device)
     const why = `(${voice}, ${voiceWaits ? 'waits, ' : ''}${notice ?? ''} ${error ?? ''})`
-    const isGuest = cabins.some((one) => one.room === room && !one.people.has(device.person) && !one.isOpen)
+    const isGuest = cabins.some((one) => one.room === room && !one.people.has(device.person) && !one.isUnsure)
     if (isGuest) faults.push(`is in ${room}, where nobody let him in`)
     if (voice === 'joining') faults.push(`is still joining ${room}`)
-    if (wish && !shaken.has(device) && !wish.cabin.isOpen) {
+    if (wish && !shaken.has(device) && !wish.cabin.isUnsure) {
       if (room !== wish.cabin.room) faults.push(`isn't in ${wish.cabin.number} ${why}`)
       else if ((voice === 'on') !== wish.hasVoice) faults.push(`has no voice in ${wish.cabin.number} ${why}`)
-    } else if (wish?.hasVoice && voice === 'off' && !wish.cabin.isOpen && !hadCall.has(device)) {
+    } else if (wish?.hasVoice && voice === 'off' && !wish.cabin.isUnsure && !hadCall.has(device)) {
       const hasRead =
         notice !== null || error !== null || device.program.toasts.length > (read.get(device.program) ?? 0)
       if (!hasRead) faults.push(`is out of ${wish.cabin.number} without a word`)

@@ -48,10 +48,10 @@ interface Thing {
   age: number
   isTakenBack?: true
   /** It may have arrived or not. */
-  isOpen?: true
+  isUnsure?: true
   /** Devices on which it was deleted, and those that may have it or not. */
   hiddenOn: Set<TestDevice>
-  openOn: Set<TestDevice>
+  unsureOn: Set<TestDevice>
   /** It waited where no file fits on the disk: it is gone with the program. */
   isUnkept?: true
   /** What was sent before it with the same press. */
@@ -103,7 +103,7 @@ async function begin(): Promise<Life> {
       ...thing,
       age: quietMoments,
       hiddenOn: new Set(),
-      openOn: new Set(),
+      unsureOn: new Set(),
       run,
       read: run.toasts.length,
     }
@@ -215,9 +215,9 @@ async function begin(): Promise<Life> {
         .flatMap((device) => family.shown(device, chat))
         .findLast(({ id, mine, fileName, mediaKind }) => mine && isIt(id, fileName, mediaKind))
       thing.id = waiting?.messageId ?? message?.id
-      if (thing.id !== undefined) delete thing.isOpen
+      if (thing.id !== undefined) delete thing.isUnsure
       // The program ended before it had the bytes, or said why it didn't get them.
-      else if ((by.program !== run && kind === 'note') || run.toasts.length > read) thing.isOpen = true
+      else if ((by.program !== run && kind === 'note') || run.toasts.length > read) thing.isUnsure = true
     }
   }
 
@@ -232,7 +232,7 @@ async function begin(): Promise<Life> {
     await family.confirmAll()
     // A backup may be older than its device's word on the others' new ones.
     for (const thing of things)
-      for (const device of unconfirmed.has(thing.by) ? newcomers : unconfirmed) thing.openOn.add(device)
+      for (const device of unconfirmed.has(thing.by) ? newcomers : unconfirmed) thing.unsureOn.add(device)
     breakRows()
     unconfirmed.clear()
   }
@@ -275,7 +275,7 @@ async function begin(): Promise<Life> {
       const thing = thingOf(chat, id)
       const title = thing ? titleOf(thing) : (fileName ?? body)
       // What took something back before a device was there is closed to it, too.
-      const mayBeClosed = thing ? thing.openOn.has(device) : newcomers.has(device) && id.startsWith('rt')
+      const mayBeClosed = thing ? thing.unsureOn.has(device) : newcomers.has(device) && id.startsWith('rt')
       if (omemoError && mayBeClosed) continue
       // A video note that no disk had room for: its bubble says so.
       if (receipt === 'failed' && thing?.kind === 'note' && thing.isUnkept && thing.run !== thing.by.program) continue
@@ -285,17 +285,17 @@ async function begin(): Promise<Life> {
     }
     for (const { name, error, held } of waitingIn(device, chat))
       faults.push(`${name} ${held ? 'is held' : 'waits'}: ${error}`)
-    for (const thing of things.filter((one) => one.chat === chat && !one.isOpen)) {
+    for (const thing of things.filter((one) => one.chat === chat && !one.isUnsure)) {
       const title = titleOf(thing)
       const own = shown.filter(({ id }) => id === thing.id)
       const [message] = own
       if (thing.isTakenBack || thing.hiddenOn.has(device)) {
-        const isClosed = own.every(({ omemoError }) => omemoError) && thing.openOn.has(device)
+        const isClosed = own.every(({ omemoError }) => omemoError) && thing.unsureOn.has(device)
         if (message && !isClosed) faults.push(`${title} was taken back, but is there`)
         continue
       }
       const isGone = lost.has(title) || (thing.isUnkept && thing.run !== thing.by.program)
-      if (own.length !== 1 && !(own.length === 0 && (isGone || thing.openOn.has(device))))
+      if (own.length !== 1 && !(own.length === 0 && (isGone || thing.unsureOn.has(device))))
         faults.push(`${own.length} times ${title}`)
       if (!message || thing.kind === 'text' || message.omemoError || message.receipt === 'failed') continue
       const { mediaKind, mediaUrl = '', fileName } = message
@@ -411,14 +411,14 @@ async function begin(): Promise<Life> {
           ({ number }) => number,
         )
         if (device.does(({ dropFileOf }) => dropFileOf(thing.id!))) thing.isTakenBack = true
-        else thing.isOpen = true
+        else thing.isUnsure = true
       },
     },
     deletes: {
       often: 2,
       does: (device, choice) => {
         const { thing, message } = pickThing(device, choice, () => true)
-        if (message.receipt === 'sending') thing.isOpen = true
+        if (message.receipt === 'sending') thing.isUnsure = true
         thing.hiddenOn.add(device)
         return family.deleteForMe(device, thing.chat, message)
       },
@@ -432,9 +432,9 @@ async function begin(): Promise<Life> {
         for (const thing of things.filter((one) => one.chat === chat)) {
           const message = shown.find(({ id }) => id === thing.id)
           if (message) thing.hiddenOn.add(device)
-          else thing.openOn.add(device)
+          else thing.unsureOn.add(device)
           const isOnItsWay = message?.receipt === 'sending' || waiting.some(({ messageId }) => messageId === thing.id)
-          if (isOnItsWay || (thing.by === device && thing.id === undefined)) thing.isOpen = true
+          if (isOnItsWay || (thing.by === device && thing.id === undefined)) thing.isUnsure = true
         }
         return family.clear(device, chat)
       },
@@ -490,10 +490,10 @@ async function begin(): Promise<Life> {
         for (const group of [unconfirmed, newcomers]) group.add(device)
         family.letAllRead(device)
         for (const thing of things) {
-          if (thing.by === device && !hasLeft(thing)) thing.isOpen = true // it lay there
-          if (!shown.includes(thing)) thing.openOn.add(device)
+          if (thing.by === device && !hasLeft(thing)) thing.isUnsure = true // it lay there
+          if (!shown.includes(thing)) thing.unsureOn.add(device)
           thing.hiddenOn.delete(device)
-          if (thing.isTakenBack) thing.isOpen = true // the word about that went with the old keys: `kept` knows who is asked again
+          if (thing.isTakenBack) thing.isUnsure = true // the word about that went with the old keys: `kept` knows who is asked again
         }
       },
     },

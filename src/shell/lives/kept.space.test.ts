@@ -32,7 +32,7 @@ async function begin(): Promise<Life> {
    * for it again, as long as they have it, and not for what they said in a group.
    */
   const mayMissNews = (device: TestDevice, text: Text) =>
-    text.openOn.has(device) &&
+    text.unsureOn.has(device) &&
     (GROUPS.includes(text.chat) ||
       texts.isOwn(device, text) ||
       text.hiddenOn.has(text.by) ||
@@ -58,7 +58,7 @@ async function begin(): Promise<Life> {
         faults.push(`"${message.body}" is ${message.receipt}`)
     }
     for (const text of texts.all) {
-      if (text.chat !== chat || text.isOpen) continue
+      if (text.chat !== chat || text.isUnsure) continue
       const first = text.versions[0]!
       const own = shown.filter(({ id }) => id === text.id)
       // An own answer that waited through a restart quotes it until the next one.
@@ -69,7 +69,7 @@ async function begin(): Promise<Life> {
       if (text.isDeleted) continue
       if (text.hiddenOn.has(device)) {
         if (own.length > 0) faults.push(`is back: "${first}"`)
-      } else if (own.length !== 1 && !text.openOn.has(device)) faults.push(`${own.length} times "${first}"`)
+      } else if (own.length !== 1 && !text.unsureOn.has(device)) faults.push(`${own.length} times "${first}"`)
       const words = own[0]?.omemoError ? undefined : own[0]?.body
       const mayBeOld = text.isContested || mayMissNews(device, text)
       if (words !== undefined && !text.versions.slice(mayBeOld ? 0 : -1).includes(words))
@@ -107,7 +107,7 @@ async function begin(): Promise<Life> {
         does: async (device) => {
           const { file, shown } = backups.get(device)!
           // The same is true of what leaves at this moment.
-          for (const text of texts.all) if (isOnItsWay(text)) text.openOn.add(device)
+          for (const text of texts.all) if (isOnItsWay(text)) text.unsureOn.add(device)
           await device.restores(file)
           texts.takeBack(device, shown)
         },
@@ -124,7 +124,7 @@ async function begin(): Promise<Life> {
           for (const text of texts.all) {
             const isSaved = shown.includes(text)
             if (!isSaved) text.hiddenOn.delete(device)
-            if (!isSaved || text.isDeleted || text.versions.length > 1) text.openOn.add(device)
+            if (!isSaved || text.isDeleted || text.versions.length > 1) text.unsureOn.add(device)
           }
           texts.takeBack(device, shown)
         },

@@ -105,8 +105,8 @@ async function begin(): Promise<Life> {
   /** It was sealed for that device, whose user trusts the writer's. */
   const mustShow = (device: TestDevice, text?: Text) =>
     text !== undefined &&
-    !text.isOpen &&
-    !text.openOn.has(device) &&
+    !text.isUnsure &&
+    !text.unsureOn.has(device) &&
     (text.by === device || keysOf.get(text.id)?.has(minds.idOf(device)) === true) &&
     areClose(device, text.by)
 
@@ -155,7 +155,7 @@ async function begin(): Promise<Life> {
   }
 
   const hasLeft = ({ id }: Text) => keysOf.has(id)
-  const isWaiting = (text: Text) => !hasLeft(text) && !text.isOpen && !text.isDeleted && !text.hiddenOn.has(text.by)
+  const isWaiting = (text: Text) => !hasLeft(text) && !text.isUnsure && !text.isDeleted && !text.hiddenOn.has(text.by)
   const chatFaults = () => [
     ...texts.all.filter(isWaiting).flatMap((text) => minds.unsent({ ...text, words: text.versions[0]! })),
     ...family.devices.flatMap((device) => family.chatsOf(device).flatMap((chat) => textFaults(device, chat))),
@@ -239,7 +239,7 @@ async function begin(): Promise<Life> {
     const { changes } = device.does(({ useTextOutbox }) => useTextOutbox.getState())
     for (const text of texts.all) {
       const mayBeLost = text.by === device && (!leftAt(text.id) || trueNow() - text.at < 5000)
-      if (mayBeLost || text.id in changes) text.isOpen = true
+      if (mayBeLost || text.id in changes) text.isUnsure = true
     }
     signedOut.set(device, device.program)
     await inTime(device.does(({ logoutXmpp }) => logoutXmpp()))
@@ -343,7 +343,7 @@ async function begin(): Promise<Life> {
       does: async (device) => {
         const { file, shown } = backups.get(device)!
         noteNews(device)
-        for (const text of texts.all) if (!hasLeft(text) || trueNow() - text.at < 30_000) text.openOn.add(device)
+        for (const text of texts.all) if (!hasLeft(text) || trueNow() - text.at < 30_000) text.unsureOn.add(device)
         await device.restores(file)
         texts.takeBack(device, shown)
       },
@@ -357,7 +357,7 @@ async function begin(): Promise<Life> {
         const name = pick(names.filter((one) => !isHere(one)))
         const device = family.add(name, NEWCOMERS[name]!)
         watch(device)
-        for (const text of texts.all) text.openOn.add(device)
+        for (const text of texts.all) text.unsureOn.add(device)
         await device.open()
         await pass(20_000)
         meet()

@@ -30,9 +30,9 @@ interface Text {
   keys?: ReadonlySet<number>
   isDeleted?: true
   /** Its writer dropped it on its way. */
-  isOpen?: true
+  isUnsure?: true
   /** Devices that restored a backup around then: it may be closed there, or say what it said before. */
-  openOn: Set<TestDevice>
+  unsureOn: Set<TestDevice>
 }
 
 /** What a device's user decided there about a group. */
@@ -156,7 +156,7 @@ async function begin(): Promise<Life> {
 
   function write(device: TestDevice, room: string, number: number): void {
     const words = `Привет №${number}.`
-    const text: Text = { id: '', room, by: device, versions: [words], age: quietMoments, openOn: new Set() }
+    const text: Text = { id: '', room, by: device, versions: [words], age: quietMoments, unsureOn: new Set() }
     texts.push(text)
     text.id = family.write(device, room, words)
   }
@@ -167,7 +167,7 @@ async function begin(): Promise<Life> {
     const found = family.shown(device, room).flatMap((message) => {
       const text = textOf(room, message.id)
       const isThere = message.mine && !message.omemoError && !message.retracted && message.receipt !== 'sending'
-      return isThere && text?.keys && !text.isDeleted && !text.isOpen ? [{ text, message, jid: jidOf(room) }] : []
+      return isThere && text?.keys && !text.isDeleted && !text.isUnsure ? [{ text, message, jid: jidOf(room) }] : []
     })
     return pick(found.slice(-6), ({ text }) => /\d+/.exec(text.versions[0]!)![0])
   }
@@ -243,16 +243,16 @@ async function begin(): Promise<Life> {
       const isChange = message.omemoError && /^(ed|rt)/.test(message.id)
       const text = textOf(room, message.id)
       if (!text && !isChange) faults.push(`nobody wrote "${message.body}"`)
-      if (text?.isOpen) continue // a browser that was killed has it back, unsent
+      if (text?.isUnsure) continue // a browser that was killed has it back, unsent
       if (message.receipt === 'failed' || (message.receipt === 'sending' && !isAlone))
         faults.push(`"${message.body}" is ${message.receipt} (${message.sendError})`)
     }
-    for (const { room: where, id: own, versions, by, keys, isOpen, isDeleted, openOn } of texts) {
+    for (const { room: where, id: own, versions, by, keys, isUnsure, isDeleted, unsureOn } of texts) {
       if (where !== room) continue
       const [words, last] = [versions[0], versions.at(-1)]
       const [message, ...more] = list.filter((each) => each.id === own)
       if (more.length > 0) faults.push(`${more.length + 1} times "${words}"`)
-      if (isOpen || openOn.has(device) || !keys || !(keys.has(id) || by === device)) continue
+      if (isUnsure || unsureOn.has(device) || !keys || !(keys.has(id) || by === device)) continue
       if (isDeleted) {
         if (message && !message.retracted) faults.push(`still has "${words}", which was deleted for all`)
       } else if (!message) faults.push(`lacks "${words}"`)
@@ -384,7 +384,7 @@ async function begin(): Promise<Life> {
         does: async (device, { pick }) => {
           const room = pick(family.chatsOf(device))
           for (const { id, receipt } of family.shown(device, room))
-            if (receipt === 'sending' || receipt === 'failed') textOf(room, id)!.isOpen = true
+            if (receipt === 'sending' || receipt === 'failed') textOf(room, id)!.isUnsure = true
           const request = { peer: jidOf(room), room: true, unroster: false }
           await succeeds(device.does(({ deleteChat }) => deleteChat(request)))
           if (contactIn(device, room)) unsure.get(room)!.add(device.person) // he reads that it failed
@@ -436,9 +436,9 @@ async function begin(): Promise<Life> {
           family.devices.every((one) => !one.isOpen || one.program.lagMs === 0),
         does: async (device) => {
           const { file, rooms } = backups.get(device)!
-          for (const { keys, isDeleted, versions, room, openOn } of texts)
+          for (const { keys, isDeleted, versions, room, unsureOn } of texts)
             // Nor could it read before what was said in a group that he had left.
-            if (!keys || isDeleted || versions.length > 1 || !isInside(device, room)) openOn.add(device)
+            if (!keys || isDeleted || versions.length > 1 || !isInside(device, room)) unsureOn.add(device)
           await device.restores(file)
           for (const room of rooms) deleted.get(device)!.delete(room) // it offers the way in
         },

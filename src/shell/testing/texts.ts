@@ -6,13 +6,24 @@ import type { Choice, Step } from '@/shell/testing/life'
 import { disorder } from '@/shell/testing/order'
 import { pass } from '@/shell/testing/simulation'
 
-/* What people write, change and delete in their chats, and what must therefore be on each device. */
+/*
+ * What people write, change and delete in their chats, and what must therefore be on each device.
+ *
+ * | Somebody           | On his device                                                               | On all others |
+ * | ------------------ | --------------------------------------------------------------------------- | ------------- |
+ * | deletes a text     | it stays away (`hiddenOn`)                                                  | it stays      |
+ * | deletes it for all | it is gone (`isDeleted`)                                                    | it is gone    |
+ * | clears a chat      | its texts stay away; one that hadn't come yet may or may not (`unsureOn`)   | they stay     |
+ * | removes a chat     | likewise, until somebody else writes: the chat returns with that text alone | they stay     |
+ *
+ * What hadn't left by then may have arrived or not (`isUnsure`): nobody is blamed for it.
+ */
 
 /** All that somebody reacts with on a text. */
 interface Word {
   emojis: string[]
   /** Devices that may not know of it. */
-  openOn: Set<TestDevice>
+  unsureOn: Set<TestDevice>
 }
 
 export interface Text {
@@ -29,12 +40,12 @@ export interface Text {
   age: number
   isDeleted?: true
   /** It was taken back while it was on its way: it may have arrived or not. */
-  isOpen?: true
+  isUnsure?: true
   /** Two devices edited it, of which one had no line: either may have the last word. */
   isContested?: true
   /** Devices on which it was deleted, and those that may have it or not. */
   hiddenOn: Set<TestDevice>
-  openOn: Set<TestDevice>
+  unsureOn: Set<TestDevice>
   /** By people's addresses. */
   reactions: Map<string, Word>
   /** Who has read it in a group, as any device of its writer has ever told. */
@@ -76,7 +87,7 @@ export class Texts {
       changedBy: new Set(),
       age: this.quietMoments,
       hiddenOn: new Set(),
-      openOn: new Set(),
+      unsureOn: new Set(),
       reactions: new Map(),
       readBy: new Set(),
     }
@@ -84,7 +95,7 @@ export class Texts {
     text.id = this.family.write(device, chat, words, replyTo)
     this.removedOn(device).delete(chat)
     for (const [other, chats] of this.removed)
-      if (chats.has(chat) && this.isOwn(other, text)) text.openOn.add(other)
+      if (chats.has(chat) && this.isOwn(other, text)) text.unsureOn.add(other)
       else if (other.hasLine && this.family.isIn(other, chat)) chats.delete(chat)
     return text
   }
@@ -126,19 +137,19 @@ export class Texts {
       if (waiting.some(({ change }) => change?.kind === 'reactions')) this.mayMissReactions(text, this.family.devices)
       const message = shown.find(({ id }) => id === text.id)
       if (message) text.hiddenOn.add(device)
-      else text.openOn.add(device)
-      if (message?.receipt === 'sending' || text.id in changes) text.isOpen = true
+      else text.unsureOn.add(device)
+      if (message?.receipt === 'sending' || text.id in changes) text.isUnsure = true
     }
   }
 
   mayMissReactions(text: Text, devices: readonly TestDevice[]): void {
-    for (const { openOn } of text.reactions.values()) for (const device of devices) openOn.add(device)
+    for (const { unsureOn } of text.reactions.values()) for (const device of devices) unsureOn.add(device)
   }
   /** Whose last word on the text a device doesn't show. */
   wrongReactions(device: TestDevice, text: Text, message: ChatMessage): string[] {
-    return [...text.reactions].flatMap(([jid, { emojis, openOn }]) => {
+    return [...text.reactions].flatMap(([jid, { emojis, unsureOn }]) => {
       const shown = reactionsOf(message, jid)
-      const isRight = openOn.has(device) || shown.toSorted().join() === emojis.toSorted().join()
+      const isRight = unsureOn.has(device) || shown.toSorted().join() === emojis.toSorted().join()
       return isRight ? [] : [`${jid.split('-')[0]} reacts with "${shown.join('')}", not "${emojis.join('')}"`]
     })
   }
@@ -172,7 +183,7 @@ export class Texts {
       this.removedOn(device).delete(text.chat)
       if (!text.hiddenOn.delete(device)) continue
       text.isContested = true // the file has the words of its day
-      if (text.isDeleted) text.isOpen = true
+      if (text.isDeleted) text.isUnsure = true
     }
   }
 
@@ -243,7 +254,7 @@ export class Texts {
       often: 2,
       does: (device, choice) => {
         const { text, message } = this.pick(device, choice, () => true)
-        if (message.receipt === 'sending') text.isOpen = true
+        if (message.receipt === 'sending') text.isUnsure = true
         text.hiddenOn.add(device)
         return this.family.deleteForMe(device, text.chat, message)
       },
@@ -256,7 +267,7 @@ export class Texts {
         const me = device.person.jid
         device.does(({ toggleReaction }) => toggleReaction(jid, message, emoji))
         const reacted = this.family.shown(device, text.chat).find(({ id }) => id === message.id)!
-        text.reactions.set(me, { emojis: reactionsOf(reacted, me), openOn: new Set() })
+        text.reactions.set(me, { emojis: reactionsOf(reacted, me), unsureOn: new Set() })
       },
     },
     'looks into': {
