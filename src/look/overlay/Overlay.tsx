@@ -48,7 +48,19 @@ function nameOf(overlay: HTMLElement): string {
   return dialog?.getAttribute('aria-label') ?? title?.textContent ?? ''
 }
 
-/** Whatever lies over the page while it is rendered; the newest lies on top. */
+/**
+ * Whatever lies over the page while it is rendered; the newest lies on top. Who gets a key or a press when it comes up:
+ *
+ * | It comes up                     | Letters go                           | Presses                                          |
+ * | ------------------------------- | ------------------------------------ | ------------------------------------------------ |
+ * | after a press: he asked for it  | into it                              | count at once                                    |
+ * | `unasked`, as a call that rings | on in his text, until he turns to it | pass it by for half a second                     |
+ * | through `askInPause`            | likewise                             | likewise, and beside it close it and still count |
+ * | otherwise, as after a long wait | likewise if he is in mid-sentence    | pass it by for half a second                     |
+ *
+ * On a phone the keyboard makes room for all of them, unless he is in mid-sentence, and a press beside a question only
+ * closes it.
+ */
 export function Overlay(props: OverlayProps) {
   const { onDismiss, keeps, modal = false, spares, leaving = false, unasked = false, firstFocus, children } = props
   const ref = useRef<HTMLDivElement>(null)
