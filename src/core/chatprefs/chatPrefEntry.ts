@@ -32,6 +32,15 @@ export interface ChatPrefEntry {
   lasting?: true
 }
 
+/**
+ * Which value counts where. Other devices learn only how far one has read, by the way of `displayedSync.ts`.
+ *
+ * | Where                          | `reading`                                  | All others                    |
+ * | ------------------------------ | ------------------------------------------ | ----------------------------- |
+ * | another account on this device | has its own (`readStates.ts`)              | the same one                  |
+ * | another tab                    | what its own messages told it              | the one that was changed last |
+ * | after the browser was killed   | that of the newer copy (`decisionCopy.ts`) | likewise                      |
+ */
 interface Kept {
   is: 'number' | 'string' | 'boolean'
   /** A muted chat mustn't ring after a crash: it is written at once, and twice. */
