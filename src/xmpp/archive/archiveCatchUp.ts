@@ -57,6 +57,19 @@ import { senderDeviceOf } from '@/xmpp/receiving/envelope'
 import { chatOf } from '@/xmpp/receiving/messageElement'
 import type { Occasion, Reading } from '@/xmpp/receiving/parsedMessage'
 
+/*
+ * The archive is read from the sync point on. That one moves as soon as what was read is stored, so that a line which breaks
+ * all the time also gets to the end:
+ *
+ * | An entry that                                    | leaves the sync point                            |
+ * | ------------------------------------------------ | ------------------------------------------------ |
+ * | was read, or never opens here                    | after it                                         |
+ * | may open later, or is a call that may still ring | before it, for the next run (`stopped`)          |
+ * | opens once the user trusts its device            | after it, and a second one before it (`waiting`) |
+ *
+ * Where the point helps no more, as after a backup with other keys, reading begins further back (`restarting`).
+ */
+
 const CATCHUP_DAYS = 14
 const CATCHUP_MAX_PAGES = 25
 const DAY_MS = 24 * 60 * 60 * 1000

@@ -1,8 +1,14 @@
 import type { ChatMessage, StanzaId } from '@/core/session/chatMessage'
 
 /**
- * "live": it has just come. "missed": the archive tells of it, or a room repeats it. "again": so too, but perhaps it was
- * read before, with other keys. "past": it stands on a page of the past, where hardly any can still be opened anew.
+ * Why a message is read. That decides what becomes of one that doesn't open:
+ *
+ * | Occasion | It is read because                                      | If it doesn't open                                    |
+ * | -------- | ------------------------------------------------------- | ----------------------------------------------------- |
+ * | live     | it has just come                                        | it is shown closed, and its sender's session repaired |
+ * | missed   | the archive tells of it, or a room repeats it           | likewise                                              |
+ * | again    | so too, but perhaps it was read before, with other keys | likewise, but it never replaces that session itself   |
+ * | past     | it is on a page of one chat, also with a group's news   | it isn't shown, unless it awaits the user's word      |
  */
 export type Occasion = 'live' | 'missed' | 'again' | 'past'
 
