@@ -68,7 +68,15 @@ const writtenNow = (message: ChatMessage | undefined) => message?.mine && !UPLOA
 const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement) =>
   scrollHeight - scrollTop - clientHeight
 
-/** Which rows of one chat are drawn, and where the view stands among them. */
+/**
+ * Which rows of one chat are drawn, and where the view stands among them:
+ *
+ * | The view stands                       | While                            | What comes or grows there                       |
+ * | ------------------------------------- | -------------------------------- | ----------------------------------------------- |
+ * | at the end                            | `sticks`                         | leaves it at the end                            |
+ * | at the first text that he hasn't seen | `held`, until his hand or a jump | leaves that one at the top                      |
+ * | anywhere else                         | neither                          | moves no row that he looks at (`viewAnchor.ts`) |
+ */
 export function useListScroll({ peer, messages, searching, target }: ScrollOptions) {
   const { first, end, drawOlder, drawNewer, drawNewest, drawFrom, drawAround } = useDrawnRows(messages)
   /** How many texts were known to be unread when the user came. */

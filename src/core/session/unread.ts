@@ -97,6 +97,10 @@ function beginReading(account: string, { jid: peer, mamComplete }: Contact, list
   prefs().setReadState(peer, { readUpToTs: known.at(-1 - unread)?.ts ?? 0 })
 }
 
+/**
+ * Where 1 was read, 3 are kept as unread up to 4, and the page gets 4 and 5: that makes 4. As soon as it has 1, too, the
+ * texts alone count, and one that was deleted for all no longer does.
+ */
 function countUnread(
   { jid: peer, mamComplete }: Contact,
   list: readonly ChatMessage[],

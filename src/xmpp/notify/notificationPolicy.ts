@@ -24,6 +24,15 @@ import {
 import { isFirstTabToTell } from '@/xmpp/notify/isFirstTabToTell'
 import { HIDDEN_FROM_VIEWERS, isOmemoNotice, notificationText } from '@/xmpp/notify/notificationTexts'
 
+/*
+ * | Whoever gets a text and                  | has read it                            | is told of it                    |
+ * | ---------------------------------------- | -------------------------------------- | -------------------------------- |
+ * | sees it come                             | at once (`readIfViewed`)               | no                               |
+ * | reads it on another device               | when that one says so                  | unless that is within 0.6 s      |
+ * | has muted the chat                       | once he looks into it (`onChatOpened`) | no                               |
+ * | does anything else, or nothing for 2 min | likewise                               | with a sound, at most every 30 s |
+ */
+
 /** Further messages of one person within this time stay quiet, unless the first was read. */
 const CHAT_ALERT_GAP_MS = 30_000
 const lastChatAlertAt = perAccount(() => new Map<string, number>())
