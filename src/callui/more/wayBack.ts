@@ -21,8 +21,8 @@ interface Place {
 /** Where the user was when the call began, or when he took it. */
 let left: { callId: string; place: Place | undefined } | undefined
 /**
- * Where he may still go back to: another call that comes between doesn't change that. Its notice ends with that call too,
- * but began to listen later than who calls `offerWayBack`.
+ * Where he may still go back to, as long as the notice says so. Another call that he takes ends the notice, but is told to
+ * `offerWayBack` first, which offers the same place once more after it.
  */
 let offered: Place | undefined
 

@@ -3,6 +3,16 @@ import { log } from '@/core/log/logger'
 import { commitWorkerDump, ensureWorkerAccount, isHydratedFor } from './accountKeys'
 import { currentGeneration, keysRevision, runWorkerOperation } from './workerClient'
 
+/*
+ * Where keys lie once they are saved:
+ *
+ * |                      | With a shell        | In a browser alone                | Written                                 |
+ * | -------------------- | ------------------- | --------------------------------- | --------------------------------------- |
+ * | all that are in use  | in the shell's file | in its database and local storage | whole, before a changed one is used     |
+ * | spare copies of them | in the browser      |                                   | every 10 min at most (`spareCopies.ts`) |
+ * | those of old texts   |                     | in a database of their own        | a thousand at a time (`oldTextKeys.ts`) |
+ */
+
 /** Runs an operation with the account's keys in the worker. */
 export function withAccountKeys<T>(account: string, operation: (account: string) => Promise<T>): Promise<T> {
   const owner = bareJid(account)

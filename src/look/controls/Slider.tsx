@@ -29,7 +29,16 @@ interface Press {
 
 const slips = ({ x, y }: Way) => Math.hypot(x, y) > SLIP_PX
 
-/** Picks a number by eye: a place in a recording, a volume. */
+/**
+ * Picks a number by eye: a place in a recording, a volume.
+ *
+ * | A finger                              | `onChange`                 | `onSettle`      |
+ * | ------------------------------------- | -------------------------- | --------------- |
+ * | moves along it                        | with each movement         | when it lets go |
+ * | taps on it                            | when it lets go            | likewise        |
+ * | scrolls the page, or stops it         | never                      | never           |
+ * | is taken away by a call that comes up | with what was there before | with nothing    |
+ */
 export function Slider({ label, min, max, value, onChange, onSettle, className = '', ...rest }: SliderProps) {
   const filled = max > min ? ((Math.min(max, Math.max(min, value)) - min) / (max - min)) * 100 : 0
   const press = useRef<Press>(undefined)
