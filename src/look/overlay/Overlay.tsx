@@ -13,7 +13,7 @@ import { isAskedFor } from '@/core/window/meantPresses'
 import { cameInPause, fieldInUse, interruptsWriting } from '@/core/window/writing'
 import { currentFocus, rememberFocus, returnFocus } from './focusOrigin'
 import { layAboveFullScreen } from './fullScreen'
-import { type DismissedBy, pushOverlay } from './overlayStack'
+import { type DismissedBy, pushOverlay, shieldPage } from './overlayStack'
 
 interface OverlayProps {
   /** Escape, a back step, or a press elsewhere. Whoever must not close on one of them stays. */
@@ -75,6 +75,7 @@ export function Overlay(props: OverlayProps) {
     (before.interrupted && unasked === before.unasked) || (unasked && !typesOnScreen()) ? before.field : undefined
   const dismiss = useEffectEvent(onDismiss)
   const kept = useEffectEvent((pressed: Node) => keeps?.(pressed) ?? false)
+  const sparedNow = useEffectEvent(() => spares)
   const placeFocus = useEffectEvent((element: HTMLElement) => {
     const focused = document.activeElement
     const isInside = element.contains(focused)
@@ -91,14 +92,15 @@ export function Overlay(props: OverlayProps) {
     const element = ref.current
     if (!element || leaving) return undefined
     rememberFocus(element, origin)
-    const remove = pushOverlay({ element, modal, spares, writtenIn, passesPresses, keeps: kept, dismiss })
+    const remove = pushOverlay({ element, modal, spares: sparedNow, writtenIn, passesPresses, keeps: kept, dismiss })
     const moved = placeFocus(element)
     if (news.current) news.current.textContent = nameOf(element)
     return () => {
       remove()
       if (moved) returnFocus(origin)
     }
-  }, [modal, spares, leaving, origin, writtenIn, passesPresses])
+  }, [modal, leaving, origin, writtenIn, passesPresses])
+  useEffect(shieldPage, [spares]) // by itself: the focus stays where it is
 
   return createPortal(
     <div

@@ -17,7 +17,7 @@ export interface Overlay {
   /** A field below it that can be written in all the same. */
   writtenIn?: HTMLElement
   /** What can still be pressed beside it, as a selector: also what comes there meanwhile. */
-  spares?: string
+  spares?: () => string | undefined
   /** Nobody asked for it: a press beside it closes it, and is still for what lies there. */
   passesPresses?: boolean
   /** Whether a press at this place leaves it open. */
@@ -107,13 +107,13 @@ function shield(element: Element, spared: readonly Element[]): void {
 }
 
 /** Makes everything below the newest modal overlay unreachable, for the keyboard and for screen readers too. */
-function shieldPage(): void {
+export function shieldPage(): void {
   const before = shielded
   shielded = []
   additions?.disconnect()
   const cover = open.findLastIndex((overlay) => overlay.modal)
   if (cover >= 0) {
-    const sparedToo = open.slice(cover).flatMap(({ spares }) => spares ?? [])
+    const sparedToo = open.slice(cover).flatMap(({ spares }) => spares?.() ?? [])
     const marked = document.querySelectorAll([`[${STAYS_USABLE}]`, '#toast-root', ...sparedToo].join())
     const above = open.slice(cover).flatMap(({ element, writtenIn }) => (writtenIn ? [element, writtenIn] : [element]))
     const spared = [...above, ...marked]
