@@ -29,15 +29,17 @@ test('a chat opens at its new photo, and tells when texts come below the view', 
   }
 
   await list(there).hover()
-  await there.mouse.wheel(0, -300)
-  await expect(list(there).getByRole('article').last()).not.toBeInViewport({ ratio: 1 })
+  await there.mouse.wheel(0, -600)
+  await expect(there.getByRole('button', { name: 'В конец диалога' })).toBeVisible()
   const raw = await anna.connects('phone')
   for (let n = 0; n < 20; n++)
     raw.send(
       `<message xmlns="jabber:client" type="chat" id="n${n}" to="${boris.jid}"><body>Новое ${n}</body></message>`,
     )
-  await there.getByRole('button', { name: 'В конец диалога' }).click()
+  // He reads further up, and hasn't seen them yet.
+  await there.getByRole('button', { name: 'В конец диалога, непрочитанных: 20' }).click()
   await expect(list(there).getByText('Новое 19')).toBeInViewport()
+  await expect(row.getByLabel('непрочитанных')).toBeHidden()
 })
 
 test('a file that waits for one person is not offered to another', async ({ people }) => {

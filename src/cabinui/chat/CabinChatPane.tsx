@@ -15,8 +15,8 @@ import { IconButton } from '@/look/controls/IconButton'
 import { onCoverChange } from '@/look/overlay/overlayStack'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
 import { tellHowFarRead } from '@/xmpp/markers/tellHowFarRead'
-import { registerChatVisibility } from '@/xmpp/notify/chatVisibility'
-import { isViewing, onChatOpened } from '@/xmpp/notify/notificationPolicy'
+import { onEndSeen, registerChatVisibility } from '@/xmpp/notify/chatVisibility'
+import { onChatOpened, seesNews } from '@/xmpp/notify/notificationPolicy'
 import './cabinChat.css'
 
 const NO_MESSAGES: ChatMessage[] = []
@@ -101,7 +101,7 @@ function useReading(
     const look = async () => {
       if (running || !isSeen()) return
       running = true
-      const seen = await isViewing(room)
+      const seen = await seesNews(room)
       running = false
       if (!seen || !isSeen()) return
       onChatOpened(room)
@@ -109,7 +109,7 @@ function useReading(
     }
     const again = () => void look()
     again()
-    const stopWatching = [onCoverChange(again), onUserBack(again)]
+    const stopWatching = [onCoverChange(again), onUserBack(again), onEndSeen(again)]
     return () => {
       wanted = false
       for (const stop of stopWatching) stop()

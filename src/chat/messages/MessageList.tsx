@@ -29,6 +29,7 @@ import { withWaitingEdits } from '@/chat/messages/waitingChanges'
 import { useSession } from '@/core/session/sessionStore'
 import { useAllowedPeople } from '@/crypto/screens/recipientsReview'
 import { addBackHandler } from '@/core/window/backNavigation'
+import { Badge } from '@/look/controls/Badge'
 import { IconButton } from '@/look/controls/IconButton'
 import { useHistoryGaps } from '@/xmpp/archive/historyGaps'
 import { QUICK_REACTION } from '@/xmpp/sending/emojiTables'
@@ -73,6 +74,8 @@ function Conversation({
   const absence = useSession((session) => findContact(session.contacts, peer)?.mucAbsence)
   const search = searchQuery.trim()
   const scroll = useListScroll({ peer, messages: visible, searching: search !== '', target: searchTarget })
+  const unread = useSession((session) => findContact(session.contacts, peer)?.unread ?? 0)
+  const news = scroll.seesEnd ? 0 : unread
   const allowedPeople = useAllowedPeople(account, peer)
   const needsApproval = useSession(
     (session) => isRoom && allowedPeople.size === 0 && session.getMucMemberBareJids(peer).length > 0,
@@ -190,14 +193,16 @@ function Conversation({
           </BeforeChange>
         </div>
       </div>
-      {scroll.away && (
+      {(scroll.away || news > 0) && (
         <IconButton
           floating
           className="msgs-to-end"
           icon="arrow-down"
-          label="В конец диалога"
+          label={`В конец диалога${news > 0 ? `, непрочитанных: ${news}` : ''}`}
           onClick={scroll.toBottom}
-        />
+        >
+          <Badge count={news} label="непрочитанных" />
+        </IconButton>
       )}
       {overlay && (
         <ListOverlays

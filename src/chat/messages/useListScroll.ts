@@ -14,6 +14,7 @@ import { findQuoted } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { missedTexts, noteVisit } from '@/core/session/unread'
 import { loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
+import { forgetEnd, noteEnd } from '@/xmpp/notify/chatVisibility'
 
 /** A message to go to. The request's number changes each time the user asks for it. */
 export interface SearchTarget {
@@ -91,6 +92,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const missed = useMemo(() => ({ visit, ...missedTexts(peer, messages) }), [peer, messages, visit])
   const unreadKey = missed.texts[0] && messageIdentity(missed.texts[0])
   const [away, setAway] = useState(false)
+  const [seesEnd, setSeesEnd] = useState(true)
   const [pages, setPages] = useState(0)
   const area = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
@@ -212,7 +214,18 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (isSearching() || (target && !sticks.current)) return
     if (sticks.current || (grew && last !== missed.texts.at(-1) && sawEnd())) toBottom()
   })
-  useLayoutEffect(() => settle(), [messages, first, end, searching, target, visit])
+  /** Whoever has just come has all that he missed before him, also further down. */
+  const lookForEnd = useEffectEvent(() => {
+    const isNear = end === messages.length && distanceToEnd(area.current!) < STICKY_PX
+    const sees = isNear || held.current !== undefined || (sticks.current === true && !isSearching())
+    setSeesEnd(sees)
+    noteEnd(peer, sees)
+  })
+  useLayoutEffect(() => {
+    settle()
+    lookForEnd()
+  }, [messages, first, end, searching, target, visit])
+  useLayoutEffect(() => () => forgetEnd(peer), [peer])
 
   /** The phone was in a pocket: whoever had read everything finds the first text that came meanwhile. */
   const takeUp = useEffectEvent(() => {
@@ -270,8 +283,10 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (!document.querySelector('[aria-modal]') && !rows.some(isInUse)) drawFrom(first + spare)
   })
 
-  const offerWayBack = (element: HTMLElement) =>
+  const offerWayBack = useEffectEvent((element: HTMLElement) => {
     setAway(end < messages.length || (!sticks.current && distanceToEnd(element) > AWAY_PX))
+    lookForEnd()
+  })
 
   const noteScroll = (element: HTMLElement) => {
     const moved = element.scrollTop - lastTop.current
@@ -338,7 +353,9 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const onPicture = () => stay()
     const onRequest = () => goToEnd()
     const letGo = () => {
+      if (!held.current) return
       held.current = undefined
+      lookForEnd()
     }
     for (const hand of HANDS) element.addEventListener(hand, letGo, { passive: true })
     element.addEventListener('load', onPicture, true)
@@ -367,5 +384,5 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     jumpToMessage(quoted.id, senderOf(quoted))
   }
 
-  return { area, content, first, end, unreadKey, away, beforeChange, toBottom, loadOlder, showQuoted }
+  return { area, content, first, end, unreadKey, away, seesEnd, beforeChange, toBottom, loadOlder, showQuoted }
 }

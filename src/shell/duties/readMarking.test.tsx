@@ -9,6 +9,7 @@ import { useShell } from '@/shell/main/shellStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { expectRoomHistory } from '@/xmpp/archive/roomCatchUp'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
+import { forgetEnd, noteEnd } from '@/xmpp/notify/chatVisibility'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 
 const [anna, boris, room] = ['anna@a.test', 'boris@a.test', 'club@groups.a.test']
@@ -110,4 +111,34 @@ test('whoever comes back to an open chat and leaves it at once keeps the number 
     await vi.advanceTimersByTimeAsync(1000)
     expect(contactOf(boris)?.unread).toBe(unread)
   }
+})
+
+test('whoever reads further up, also right after he came, has read what comes once he was at the end', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const yard = 'yard@groups.a.test'
+  onTestFinished(() => forgetEnd(yard))
+  useSession.getState().setContacts([{ jid: yard, name: 'Двор', kind: 'group', mucNick: 'anna', mucJoined: true }])
+  const sent: string[] = []
+  setXmpp({ send: (stanza: Element) => Promise.resolve(void sent.push(stanza.toString())) } as unknown as XmppClient)
+  onTestFinished(() => setXmpp(null))
+  const comes = async (id: string) => {
+    const text = xml('message', { type: 'groupchat', from: `${yard}/boris`, to: anna, id }, xml('body', {}, id))
+    await handleChatMessage(text)
+    await vi.advanceTimersByTimeAsync(1000)
+  }
+  useSession.getState().setActive(yard)
+  noteEnd(yard, false)
+  await comes('early')
+  await comes('late')
+  useShell.setState({ screen: 'rooms' })
+  useShell.setState({ screen: 'chats' })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(contactOf(yard)?.unread).toBe(2)
+  expect(sent.join()).not.toContain('<displayed')
+
+  noteEnd(yard, true)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(contactOf(yard)?.unread).toBe(0)
+  expect(sent.join()).toContain('id="late"')
 })

@@ -10,8 +10,8 @@ import { isPageCovered, onCoverChange } from '@/look/overlay/overlayStack'
 import { useShell } from '@/shell/main/shellStore'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
 import { tellHowFarRead } from '@/xmpp/markers/tellHowFarRead'
-import { registerChatVisibility } from '@/xmpp/notify/chatVisibility'
-import { isViewing, onChatOpened } from '@/xmpp/notify/notificationPolicy'
+import { isEndInView, onEndSeen, registerChatVisibility } from '@/xmpp/notify/chatVisibility'
+import { isRead, isViewing, onChatOpened } from '@/xmpp/notify/notificationPolicy'
 
 /** Whoever only passes by a chat hasn't read it. */
 const READING_MS = 600
@@ -56,9 +56,9 @@ export function markReadWhileLooking(): void {
     if (!chat || !(await isViewing(bareJid(chat))) || openChat() !== chat) return
     clearTimeout(timer)
     const rest = since + READING_MS - Date.now()
-    if (rest <= 0 || !cameBack) onChatOpened(chat)
-    if (rest <= 0) return tellHowFarRead(chat) // he may turn away in the same moment
-    timer = setTimeout(() => void look(), rest)
+    if (isEndInView(chat) && (rest <= 0 || !cameBack)) onChatOpened(chat)
+    if (rest > 0) timer = setTimeout(() => void look(), rest)
+    else if (isRead(chat)) tellHowFarRead(chat) // he may turn away in the same moment
   }
   const lookAnew = () => {
     since = Date.now()
@@ -91,4 +91,5 @@ export function markReadWhileLooking(): void {
   })
   onCoverChange(lookAnew)
   onUserBack(lookAnew)
+  onEndSeen(() => void look())
 }

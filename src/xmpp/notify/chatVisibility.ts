@@ -1,4 +1,5 @@
 import { bareJid } from '@/core/jid'
+import { signal } from '@/core/signal'
 
 interface ChatView {
   account: string
@@ -43,3 +44,18 @@ export function isChatOnScreen(
   if (viewsOf(account, peer).length > 0) return isChatVisible(account, peer)
   return bareJid(activeChat) === bareJid(peer)
 }
+
+/** The chats whose user reads further up. What comes at their end is news until he has been there. */
+const readFurtherUp = new Set<string>()
+const endSeen = signal()
+/** Told when somebody comes back to the end of a chat. */
+export const onEndSeen = endSeen.subscribe
+export const isEndInView = (peer: string): boolean => !readFurtherUp.has(bareJid(peer))
+
+export function noteEnd(peer: string, isInView: boolean): void {
+  if (!isInView) readFurtherUp.add(bareJid(peer))
+  else if (readFurtherUp.delete(bareJid(peer))) endSeen.tell()
+}
+
+/** Whoever leaves a chat hasn't been at its end. */
+export const forgetEnd = (peer: string): void => void readFurtherUp.delete(bareJid(peer))

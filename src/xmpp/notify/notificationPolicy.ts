@@ -14,7 +14,7 @@ import { wait } from '@/core/wait'
 import { isUserAway } from '@/core/window/userAway'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { androidNotifications, isScreenShown, openNotifiedChat } from '@/xmpp/ports'
-import { isChatOnScreen, isChatVisible } from '@/xmpp/notify/chatVisibility'
+import { isChatOnScreen, isChatVisible, isEndInView } from '@/xmpp/notify/chatVisibility'
 import {
   flashWindow,
   isWindowFocused,
@@ -104,6 +104,9 @@ export async function isViewing(peer: string): Promise<boolean | undefined> {
   return !covered && isChatOnScreen(owner, peer, useSession.getState().activeJid)
 }
 
+/** Whether what comes into the chat now comes before the user's eyes: he may read further up. */
+export const seesNews = async (peer: string): Promise<boolean> => (await isViewing(peer)) === true && isEndInView(peer)
+
 function burstPause(peer: string): number | undefined {
   const last = lastChatAlertAt().get(peer) ?? -Infinity
   const since = Date.now() - last
@@ -138,7 +141,7 @@ async function showNotice(peer: string, quiet: boolean): Promise<void> {
   else if (close) shownNotifications().set(peer, close)
 }
 
-const isRead = (peer: string) => useChatPrefs.getState().get(peer).unread === 0
+export const isRead = (peer: string): boolean => useChatPrefs.getState().get(peer).unread === 0
 
 /** Gives the user's other devices time to say that he has the chat before his eyes there. */
 async function isReadElsewhere(peer: string): Promise<boolean> {
@@ -155,13 +158,18 @@ function notifyOnAndroid(peer: string, message: IncomingMessage): void {
   androidNotifications.incoming({ from: peer, fromName: titleOf(peer), body: wordsOf(message) }).catch(() => {})
 }
 
-/** Texts are coming into the chat. Whoever looks at it has read them, and sees no number flash up. */
+/** Texts are coming into the chat. Whoever looks at its end has read them, and sees no number flash up. */
 export function readIfViewed(peer: string): void {
   const { holdUnread, markRead } = useSession.getState()
   const countAgain = holdUnread(peer)
-  void isViewing(peer)
-    .then((viewing) => viewing && markRead(peer))
-    .finally(countAgain)
+  const decide = async () => {
+    try {
+      if (await seesNews(peer)) markRead(peer)
+    } finally {
+      countAgain()
+    }
+  }
+  void decide()
 }
 
 /** What an incoming message does besides entering its chat: sound and notification. */

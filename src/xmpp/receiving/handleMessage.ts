@@ -23,7 +23,7 @@ import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMdsOf } from '@/xmpp/markers/displayedSync'
 import { handleReceiptOrMarker, markChatDisplayed, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
-import { isViewing, onIncomingMessage, readIfViewed } from '@/xmpp/notify/notificationPolicy'
+import { onIncomingMessage, readIfViewed, seesNews } from '@/xmpp/notify/notificationPolicy'
 import { FROM_REFUSED } from '@/xmpp/notify/notificationTexts'
 import { encryption, recovery } from '@/xmpp/ports'
 import { type Arrival, arrivalOf } from '@/xmpp/receiving/arrival'
@@ -88,7 +88,7 @@ async function answerAndNotify(
     void sendDeliveryReceipt(parsed.fullFrom || peer, parsed.stanzaId)
   // A group shows beside each text who has read it; the watch over the open chat tells of the newest alone.
   const named = group && !mine && !omemoError && !fromArchive && (assignedId(message, peer) ?? parsed.stanzaId)
-  if (named && findStoredMessage(peer, message.id) && (await isViewing(peer)))
+  if (named && findStoredMessage(peer, message.id) && (await seesNews(peer)))
     void markChatDisplayed(peer, [named], { group })
   const secret = isSignalModeMessage(message)
   const content = encryption.isRefusedWriting(authenticatedSender, senderDevice, ts)
