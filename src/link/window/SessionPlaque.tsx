@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { onWindowModeChange, windowMode } from '@/core/window/windowMode'
+import { getDeskState } from '@/link/desk/deskState'
 import { noticeVisit } from '@/link/session/noticeVisit'
 import { linkSessionDisplay } from '@/link/session/sessionDisplay'
 import { useLinkSession } from '@/link/session/sessionState'
@@ -20,7 +21,8 @@ export function LinkSessionPlaque() {
       const mode = windowMode()
       if (mode === 'shown' || (mode === 'minimized' && wasTold)) return
       wasTold = true
-      noticeVisit(`${name} видит ваш экран`, 'Чтобы остановить, откройте Tremzor.')
+      const steers = getDeskState().armed ? ' и управляет им' : ''
+      noticeVisit(`${name} видит ваш экран${steers}`, 'Чтобы остановить, откройте Tremzor.')
     })
   }, [isSeen, name])
   if (!isSeen) return null

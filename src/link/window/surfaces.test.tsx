@@ -5,6 +5,7 @@ import { CallPip } from '@/callui/bar/CallPip'
 import { confirmAction } from '@/core/ask/confirm'
 import { minimizeCall } from '@/core/ports'
 import { useSettings } from '@/core/settings/settingsStore'
+import { patchDeskState, resetDeskState } from '@/link/desk/deskState'
 import { acceptLinkRequest } from '@/link/session/acceptRequest'
 import { endLinkSession } from '@/link/session/endSession'
 import { IDLE_SESSION, type LinkSessionState, useLinkSession } from '@/link/session/sessionState'
@@ -108,9 +109,15 @@ it('whoever closes the window learns that somebody still sees his screen', async
   const onWindowMode = (listener: typeof shellSays) => ((shellSays = listener), () => {})
   Object.assign(window.tremzorchat!, { onWindowMode })
   await session({ phase: 'up' })
-  for (const mode of ['minimized', 'shown', 'minimized', 'shown', 'hidden']) act(() => shellSays(mode))
-  expect(notifyShow).toHaveBeenCalledTimes(2) // a helper may put it aside again and again
+  for (const mode of ['minimized', 'shown', 'minimized', 'shown']) act(() => shellSays(mode))
+  expect(notifyShow).toHaveBeenCalledTimes(1) // a helper may put it aside again and again
   expect(notifyShow).toHaveBeenLastCalledWith(expect.objectContaining({ title: 'Борис видит ваш экран' }))
+  patchDeskState({ armed: true })
+  act(() => shellSays('hidden'))
+  expect(notifyShow).toHaveBeenLastCalledWith(
+    expect.objectContaining({ title: 'Борис видит ваш экран и управляет им' }),
+  )
+  resetDeskState()
 })
 
 it('its own window ends the session when the user closes it, and not when the program does', () => {
