@@ -30,14 +30,14 @@ export function replyAuthorLabel(author: string, { account, peer, peerName, isRo
  * The words of a quote. An answer from the archive brings none, and those of an attachment are its link with the key:
  * there the quoted message speaks for itself.
  */
-export function quotedText({ replyToBody }: ChatMessage, quoted: ChatMessage | undefined): string {
+export function quotedText({ replyToBody, ts }: ChatMessage, quoted: ChatMessage | undefined): string {
   const original = quoted && !isSignalModeMessage(quoted) ? quoted : undefined
   if (original?.mediaKind && original.mediaKind !== 'text') return contentPreview(original)
   // Whoever answers sends the words along: only after an edit they may differ from what stands there.
   const isAsSaid = original && !original.edited && !original.omemoError
   // Without them nobody may seem to have agreed to what he never read.
-  const since = original?.edited && original.body ? `Изменено: ${original.body}` : original?.body
-  const body = (isAsSaid && original.body) || replyToBody || since || '…'
+  const isOther = original?.edited && original.body && (original.editedAt || Infinity) >= ts
+  const body = (isAsSaid && original.body) || replyToBody || (isOther ? 'Сообщение изменено' : original?.body) || '…'
   if (body.startsWith('aesgcm:')) return contentPreview({ body, mediaKind: detectMediaKind(body) })
   return body.slice(0, QUOTE_LENGTH)
 }

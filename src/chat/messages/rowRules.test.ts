@@ -98,14 +98,16 @@ const LINK = 'aesgcm://share.a.test/1.bin#00ff'
 
 test.each<[string, string | undefined, Partial<ChatMessage> | undefined]>([
   ['как было', 'как было', { body: 'как стало', edited: true }],
-  ['Изменено: как стало', undefined, { body: 'как стало', edited: true }],
+  ['Сообщение изменено', undefined, { body: 'как стало', edited: true }],
+  ['Сообщение изменено', undefined, { body: 'как стало', edited: true, editedAt: 11 }],
+  ['как стало', undefined, { body: 'как стало', edited: true, editedAt: 9 }],
   ['сказано', 'подложено', { body: 'сказано' }],
   ['из архива', undefined, { body: 'из архива' }],
   ['…', undefined, undefined],
   ['📎 план.pdf', LINK, { body: LINK, mediaKind: 'file', fileName: 'план.pdf' }],
   ['📎 Файл', LINK, undefined],
 ])('a quote reads "%s"', (text, replyToBody, quoted) => {
-  expect(quotedText(message({ replyToBody }), quoted && message(quoted))).toBe(text)
+  expect(quotedText(message({ replyToBody, ts: 10 }), quoted && message(quoted))).toBe(text)
 })
 
 test.each<[string | undefined, boolean, boolean, Partial<ChatMessage>]>([
