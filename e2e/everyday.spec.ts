@@ -42,7 +42,9 @@ test('a chat opens at its new photo, and tells when texts come below the view', 
   await expect(row.getByLabel('непрочитанных')).toBeHidden()
 })
 
-test('a file that waits for one person is not offered to another', async ({ people }) => {
+test('a file that waits for one person is not offered to another, and the list says whose photo was never sent', async ({
+  people,
+}) => {
   const [anna, boris, gleb] = await people('anna', 'boris', 'gleb')
   const page = await anna.opens()
   await signIn(page, anna)
@@ -56,6 +58,14 @@ test('a file that waits for one person is not offered to another', async ({ peop
   await expect(files).toHaveCount(0)
   await page.getByRole('button', { name: gleb.name }).click()
   await expect(files.getByText('справка.pdf')).toBeVisible()
+
+  await page.getByRole('button', { name: boris.name }).click()
+  await pick(page, 'дача.jpg', Buffer.from('Дача'), 'image/jpeg')
+  await page.getByRole('button', { name: gleb.name }).click()
+  const unsent = page.getByRole('button', { name: boris.name }).getByText('Черновик: 1 фото')
+  await expect(unsent).toBeVisible()
+  await page.reload()
+  await expect(unsent).toBeVisible()
 })
 
 test('on a small phone a newcomer finds a way on, and the partner card its room', async ({ people }) => {

@@ -1,9 +1,9 @@
 import { memo } from 'react'
 import { UnsentMark } from '@/chat/list/UnsentMark'
-import { getChatDraft } from '@/chat/drafts/chatDrafts'
 import type { MenuAnchor } from '@/chat/chatScreenStore'
 import { ChatAvatar } from '@/chat/list/ChatAvatar'
 import { ChatMark, KindMark } from '@/chat/list/ChatMark'
+import { draftLine } from '@/chat/list/draftLine'
 import { parsePreviewText } from '@/chat/list/previewText'
 import { SAVED_MESSAGES_HINT } from '@/chat/list/savedMessages'
 import { chatTimeLabel } from '@/chat/list/timeLabels'
@@ -13,6 +13,7 @@ import { messagesWith } from '@/core/session/storedMessages'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Icon } from '@/look/icons/Icon'
 import { LevelEmblem } from '@/look/planets/LevelEmblem'
+import { useFileOutbox } from '@/media/outbox/fileOutbox'
 import { FROM_REFUSED } from '@/xmpp/notify/notificationTexts'
 
 interface ChatRowProps {
@@ -39,7 +40,8 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   const { contact, name, active, saved, pinned, muted, tabStop, onFocus, onOpen, onMenu, now } = props
   const { jid, kind, unread = 0, lastPreview = saved ? SAVED_MESSAGES_HINT : '' } = contact
   const typing = !saved && contact.chatState === 'composing'
-  const draft = !active && !unread && getChatDraft(jid).trim() // written there, so the row is drawn anew after it
+  // Begun in the open chat, so the row is drawn anew after it.
+  const draft = useFileOutbox(({ files }) => !active && !unread && draftLine(jid, files))
   const time = chatTimeLabel(contact.lastTs, now)
   const states = { active, unread: unread > 0, pinned, saved, muted }
   const marks = Object.entries(states).flatMap(([state, holds]) => (holds ? ` ${state}` : []))
@@ -68,7 +70,13 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
         </span>
         <span className="chat-row-line ui-hint">
           <span className={`chat-row-preview ui-cut${typing ? ' typing' : ''}`}>
-            {typing ? 'печатает…' : draft ? `Черновик: ${draft}` : <Preview jid={jid} text={lastPreview} />}
+            {typing ? (
+              'печатает…'
+            ) : draft ? (
+              <Line text={`Черновик: ${draft}`} />
+            ) : (
+              <Preview jid={jid} text={lastPreview} />
+            )}
           </span>
           <UnsentMark jid={jid} isRoom={isRoom(contact)} />
           {time && <span className="chat-row-time">{time}</span>}
@@ -85,10 +93,13 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   )
 })
 
-function Preview({ jid, text: preview }: { jid: string; text: string }) {
+function Preview({ jid, text }: { jid: string; text: string }) {
   const last = messagesWith(jid).at(-1)
   const refused = useSettings(() => last && !last.retracted && isFromRefused(last))
-  if (refused) return FROM_REFUSED
+  return refused ? FROM_REFUSED : <Line text={text} />
+}
+
+function Line({ text: preview }: { text: string }) {
   const { author, icon, text } = parsePreviewText(preview)
   if (!icon) return preview
   return (
