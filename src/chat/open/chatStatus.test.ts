@@ -11,19 +11,25 @@ const group: Contact = {
   mucOccupants: ['a', 'b'],
   mucOccupantJids: { a: 'anna@kavinta.test', b: 'boris@kavinta.test' },
 }
-const allowed = new Set(['boris@kavinta.test', 'gleb@kavinta.test'])
+const present = ['boris@kavinta.test']
+const withAway = [...present, 'gleb@kavinta.test']
 
 test.each<[string, Contact, ConnectionState, string]>([
   ['what a friend does', friend, 'online', 'набирал текст'],
   ['nothing of him without a line', friend, 'reconnecting', 'Переподключение…'],
   ['nor when none comes', friend, 'error', 'Нет связи'],
   ["a group's subject", { ...group, subject: 'В субботу' }, 'online', 'В субботу'],
-  [
-    'its people when the subject is but its name',
-    { ...group, subject: 'Поход' },
-    'online',
-    '2 в группе · читают ещё 1 · вас не читают: Вера',
-  ],
+  ['its people when the subject is but its name', { ...group, subject: 'Поход' }, 'online', '2 в группе'],
 ])('tells %s', (_what, contact, conn, status) => {
-  expect(chatStatus(contact, contact.name, { saved: false, conn, allowed, refused: 'Вера' })).toBe(status)
+  const around = { saved: false, conn, allowed: new Set(present), refused: '' }
+  expect(chatStatus(contact, contact.name, around)).toBe(status)
+})
+
+test.each([
+  [withAway, 'Вера', '2 в группе · читают ещё 1 · вас не читают: Вера · В субботу'],
+  [withAway, '', '2 в группе · читают ещё 1 · В субботу'],
+  [present, 'Вера', '2 в группе · вас не читают: Вера · В субботу'],
+])('who reads unseen, or is kept from it, is told before the subject', (readers, refused, status) => {
+  const around = { saved: false, conn: 'online' as const, allowed: new Set(readers), refused }
+  expect(chatStatus({ ...group, subject: 'В субботу' }, 'Наши', around)).toBe(status)
 })

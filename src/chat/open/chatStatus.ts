@@ -31,9 +31,11 @@ export function chatStatus(contact: Contact, name: string, { saved, conn, allowe
   if (isRoom(contact)) {
     const { subject, mucOccupants, mucAbsence } = contact
     if (mucAbsence === 'ended') return 'Группа закрыта'
-    if (subject && subject !== name) return subject
-    const others = refused && ` · вас не читают: ${refused}`
-    return `${mucOccupants?.length ?? 0} в группе${readersAlsoAway(contact, allowed)}${others}`
+    const readers = readersAlsoAway(contact, allowed) + (refused && ` · вас не читают: ${refused}`)
+    const title = subject && subject !== name ? subject : ''
+    if (title && !readers) return title
+    // Who reads comes first: a phone cuts off the rest.
+    return [`${mucOccupants?.length ?? 0} в группе${readers}`, title].filter(Boolean).join(' · ')
   }
   if (contact.chatState === 'composing') return 'печатает…'
   if (contact.chatState === 'paused') return 'набирал текст'
