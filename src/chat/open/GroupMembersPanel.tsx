@@ -5,6 +5,7 @@ import { showToast } from '@/core/notify/toast'
 import { isOnDevices, type ReadingGap } from '@/crypto/manager/readingGap'
 import { useReadingGaps, WHY_UNREAD } from '@/crypto/screens/readingGaps'
 import {
+  DECIDED_APART,
   useAllowedPeople,
   usePendingRecipients,
   useReviewPause,
@@ -52,8 +53,8 @@ interface MemberProps {
 /** Lets somebody read what the user writes in the room, or no longer. The list may have moved under the press. */
 async function changeReader(account: string, room: string, jid: string, allow: boolean): Promise<void> {
   const question = `${allow ? 'Показывать' : 'Больше не показывать'} этому участнику то, что вы пишете в группе?`
-  const elsewhere = 'На других ваших устройствах это решается отдельно.'
-  if (!(await confirmAction(`${question}\n\n${jid}\n\n${elsewhere}`, allow ? 'Показывать' : 'Не показывать'))) return
+  if (!(await confirmAction(`${question}\n\n${jid}\n\n${DECIDED_APART}`, allow ? 'Показывать' : 'Не показывать')))
+    return
   try {
     if (allow) addRoomRecipient(account, room, jid)
     else refuseInRoom(account, room, [jid])

@@ -2,6 +2,7 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
 import { useSession } from '@/core/session/sessionStore'
+import { rememberDeviceIds } from '@/crypto/manager/deviceLists'
 import { meetInRoom } from '@/crypto/trust/roomPeople'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { button, mount, press as key, send } from '@/look/testing/mount'
@@ -113,6 +114,17 @@ test('whoever was refused isn’t asked about again, and gets nothing by the nex
   expect(document.querySelector('li:last-child')!.textContent).toContain('gleb@kavinta.testНе разрешено')
   press('Разрешить всем')
   expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test', 'dima@kavinta.test'])
+})
+
+test('whoever refuses somebody here hears that his other devices go on by themselves', () => {
+  rememberDeviceIds(anna, [1, 2])
+  onTestFinished(() => rememberDeviceIds(anna, [1]))
+  const note = () => document.querySelector<HTMLElement>('[role=dialog] p.ui-hint')!
+  members('boris', 'gleb')
+  expect(note().style.visibility).toBe('hidden')
+  press('Не разрешать')
+  expect(note().style.visibility).toBe('visible')
+  expect(note().textContent).toBe('На других ваших устройствах это решается отдельно.')
 })
 
 test('whoever refused everybody still finds the way to let somebody read', () => {

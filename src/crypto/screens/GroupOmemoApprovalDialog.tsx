@@ -53,6 +53,8 @@ interface GroupOmemoApprovalDialogProps {
   error?: string
   /** Whoever reads here also sees where the user is. */
   showsPlace?: boolean
+  /** What is to know about a refusal. */
+  refusalNote?: string
   /** The dialog stands at the door of a cabin. */
   cabin?: { onJournal: () => void; leaving: boolean }
   onApprove: () => void
@@ -63,7 +65,7 @@ interface GroupOmemoApprovalDialogProps {
 
 /** Asks whether the members of a room may read what this device encrypts. */
 export function GroupOmemoApprovalDialog(props: GroupOmemoApprovalDialogProps) {
-  const { groupName, members, error, showsPlace, cabin, onApprove, onDecide, onDismiss } = props
+  const { groupName, members, error, showsPlace, refusalNote, cabin, onApprove, onDecide, onDismiss } = props
   const leaving = cabin?.leaving ?? false
   return (
     <Dialog
@@ -97,6 +99,15 @@ export function GroupOmemoApprovalDialog(props: GroupOmemoApprovalDialogProps) {
         {showsPlace && ' Они увидят и ваше место на карте.'}
       </p>
       <ApprovalMembers label={cabin ? 'Участники каюты' : 'Участники группы'} members={members} onDecide={onDecide} />
+      {refusalNote && (
+        // Keeps its place before, or the list would move under the next press.
+        <p
+          className="ui-hint"
+          style={{ visibility: members.some(({ word }) => word === 'refused') ? 'visible' : 'hidden' }}
+        >
+          {refusalNote}
+        </p>
+      )}
       {error && <Notice tone="error">{error}</Notice>}
     </Dialog>
   )

@@ -59,6 +59,9 @@ export function groupRecipientsReview(account: string, room: string): Recipients
   }
 }
 
+/** A word about a reader holds on this device alone. */
+export const DECIDED_APART = 'На других ваших устройствах это решается отдельно.'
+
 const HASTE_MS = 1000
 
 /**
