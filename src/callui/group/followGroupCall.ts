@@ -66,7 +66,8 @@ function isBack({ conn, contacts }: SessionState, room: string): boolean {
 
 /**
  * Enters the call of a group, unless the user is there. A server connection that breaks on the way only delays it, for
- * a minute. Rejects with a text for him. `wish` ends it, also on the way. `micOn`: whether he was heard there before.
+ * a minute. Rejects with a text for him. `wish` ends it, also on the way. `micOn`: whether he was heard there before; who
+ * comes back calls nobody.
  */
 export async function enterGroupCall(
   room: string,
@@ -91,7 +92,8 @@ export async function enterGroupCall(
       joining = true
       // Who was silent in his last talk stays so among those who talk. Who calls the others wants to be heard.
       const isHeard = micOn ?? (begins || !cabinMicMuted)
-      await voice.join(room, { startMuted: cabinPtt || !isHeard }).catch((error: unknown) => {
+      const options = { startMuted: cabinPtt || !isHeard, ...(micOn !== undefined && { silent: true }) }
+      await voice.join(room, options).catch((error: unknown) => {
         isUnheard = error instanceof VoiceOwnerTimeout
         if (!isBroken() && !wish.aborted) throw error
       })

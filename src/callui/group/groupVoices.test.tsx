@@ -69,6 +69,8 @@ test.each([
   useSettings.getState().patch({ cabinMicMuted: false, cabinPtt: false, ...settings })
   await enterGroupCall('group@kavinta.test')
   expect(join).toHaveBeenLastCalledWith('group@kavinta.test', { startMuted })
+  await enterGroupCall('group@kavinta.test', undefined, false)
+  expect(join.mock.lastCall![1]).toEqual({ startMuted: true, silent: true }) // whoever comes back calls nobody
 })
 
 describe('a line that breaks while somebody enters a group’s call', () => {

@@ -5,6 +5,7 @@ import { currentCall, endLocally, onCallEvent, setCurrentCall, setState } from '
 import { addParticipant, continueInCabin, moveOf, talkOnInCabin } from '@/callui/more/callToCabin'
 import { newCallView, useCallView } from '@/callui/callView'
 import { type CallCabins, callCabins } from '@/callui/ports'
+import { useGroupCall } from '@/callui/group/groupCallView'
 import { offerWayBack } from '@/callui/more/wayBack'
 import { onAnnounced } from '@/core/appBus'
 import { clearToasts, toastRoot } from '@/core/notify/toast'
@@ -115,6 +116,34 @@ test('the way back outlives other calls, and ends in a cabin', () => {
   }
   open = 'music-2@groups.kavinta.test'
   cabinChanges()
+  expect(offers()).toBe(0)
+  leave()
+})
+
+test('the way back into a group’s talk ends with that talk', () => {
+  const group = 'family@groups.kavinta.test'
+  const talking = (...callNicks: string[]) =>
+    useSession.setState({
+      contacts: [
+        { jid: group, name: 'Семья', kind: 'group', mucNick: 'anna', mucOccupants: ['anna', 'clara'], callNicks },
+      ],
+    })
+  const leave = onCallEvent((event) => event.type === 'state' && offerWayBack(event.session))
+  const offers = () => toastRoot().querySelectorAll('.toast:not(.out) .toast-action').length
+  const callFromGroup = (id: string) => {
+    clearToasts()
+    useGroupCall.setState({ call: { room: group, myNick: 'anna', micOn: true, peers: [] } })
+    setCurrentCall(newCall({ ...CALL, id, state: 'proposing' }, 'initiator'))
+    setState(currentCall()!, { state: 'proposing' })
+    useGroupCall.setState({ call: null })
+    endLocally(currentCall()!, 'ended')
+  }
+  talking('anna', 'clara')
+  callFromGroup('while-they-talk')
+  expect(offers()).toBe(1)
+  talking()
+  expect(offers()).toBe(0)
+  callFromGroup('when-all-have-left')
   expect(offers()).toBe(0)
   leave()
 })

@@ -9,6 +9,7 @@ import { chatName } from '@/core/chatprefs/chatName'
 import { errorText } from '@/core/errorText'
 import { showFailure } from '@/core/notify/showFailure'
 import { loadPart } from '@/core/partMissing'
+import { contactOf } from '@/core/session/contactOf'
 import { useSettings } from '@/core/settings/settingsStore'
 
 interface Place {
@@ -16,6 +17,8 @@ interface Place {
   text: string
   /** `micOn`: whether he was heard in the call. */
   goBack: (micOn: boolean) => Promise<void>
+  /** Nobody talks there any more. In a cabin one may sit alone. */
+  isOver?: () => boolean
 }
 
 /** Where the user was when the call began, or when he took it. */
@@ -25,6 +28,12 @@ let left: { callId: string; place: Place | undefined } | undefined
  * `offerWayBack` first, which offers the same place once more after it.
  */
 let offered: Place | undefined
+
+/** Only a room that the user is in tells who talks. */
+function isGroupSilent(room: string): boolean {
+  const { mucNick = '', mucOccupants = [], callNicks = [] } = contactOf(room) ?? {}
+  return mucOccupants.includes(mucNick) && callNicks.every((nick) => nick === mucNick)
+}
 
 function currentPlace(): Place | undefined {
   const cabin = openCabin.room()
@@ -39,7 +48,7 @@ function currentPlace(): Place | undefined {
     const { enterGroupCall } = await loadPart(import('@/callui/group/followGroupCall'))
     await enterGroupCall(group.room, undefined, group.micOn && micOn)
   }
-  return { text: 'Из-за звонка вы вышли из разговора группы.', goBack }
+  return { text: 'Из-за звонка вы вышли из разговора группы.', goBack, isOver: () => isGroupSilent(group.room) }
 }
 
 /** A call takes its user out of a cabin. When it is over he reads so, and may go back, unless the talk goes on in another. */
@@ -49,12 +58,12 @@ export function offerWayBack(session: CallSession): void {
   if (isLiveCall(session) || left?.callId !== id) return
   const { place } = left
   left = undefined
-  if (!place || hasCabin(session)) return
+  if (!place || place.isOver?.() || hasCabin(session)) return
   const { micOn } = useCallView.getState()
   const goBack = () => {
     callActions.close() // a call that failed would lie over the cabin
     place.goBack(micOn).catch((error: unknown) => showFailure(error, errorText(error)))
   }
   offered = place
-  offerWay(place.text, 'Вернуться', goBack, () => (offered = undefined))
+  offerWay(place.text, 'Вернуться', goBack, { onEnd: () => (offered = undefined), isOver: place.isOver })
 }
