@@ -17,6 +17,12 @@ test('a screen is shown with its sound, watched in a window of its own, and outl
   await press(here, 'Ответить')
   await expect(card(there)).toContainText('На линии')
 
+  // Whoever closes the window believes that he has hung up.
+  await there.getByRole('button', { name: 'В трей' }).last().click()
+  const notices = () => shell.calls.filter(({ member }) => member === 'notifyShow').map(({ args }) => args[0])
+  await expect.poll(notices).toContainEqual(expect.objectContaining({ title: 'Разговор продолжается: вас слышно' }))
+  await there.mouse.click(300, 300) // brings it back
+
   // The microphone is off: what Boris hears is the computer.
   await press(there, 'Выключить микрофон')
   await press(there, 'Показать экран')

@@ -42,6 +42,9 @@ export const isInRoomVoice = (): boolean => Boolean(loaded?.currentRoom ?? loade
 
 /** Whether the people there hear the user. */
 export const isRoomMicOn = (): boolean => loaded?.isMicOn ?? false
+export const isRoomCameraOn = (): boolean => loaded?.isCameraOn() ?? false
+/** The room in whose voice the user is. */
+export const voiceRoom = (): string | null => loaded?.currentRoom ?? null
 
 /** Calls back at each step of a room's voice. The answer ends that. */
 export const onRoomVoiceChange = voiceListeners.subscribe

@@ -1,4 +1,5 @@
 import { startLiveGeoSharing } from '@/media/location/liveSharing'
+import { tellOfTalksBehindWindow } from '@/shell/duties/closedWindow'
 import { followTalks } from '@/shell/duties/followTalks'
 import { followLockScreen } from '@/shell/duties/lockScreenCall'
 import { reportLongPresses } from '@/shell/duties/longPresses'
@@ -14,6 +15,7 @@ export function startDuties(): void {
   openNotifiedChats()
   takeBackSteps()
   followTalks()
+  tellOfTalksBehindWindow()
   markReadWhileLooking()
   reviveConnection()
   prepareDeviceWhenOnline()
