@@ -79,6 +79,33 @@ test('in a group, people stand under their nicks, and its owner deletes for ever
   await expect(message(page, 'Купите слона')).toHaveCount(0)
 })
 
+test('nobody seems to have read, or agreed to, words that came only with an edit', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  for (const page of [here, there]) await enterGroup(page, `Ужин ${anna.name}`)
+  for (const page of [here, there]) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  await write(here, 'Тогда 19:30?')
+  await choose(there, 'Тогда 19:30?', 'Ответить')
+  await write(there, 'Договорились')
+  const readers = message(here, 'Тогда').getByTitle('Кто прочитал')
+  await expect(readers).toHaveText('1')
+  await expect(message(here, 'Договорились')).toContainText('Тогда 19:30?')
+
+  await choose(here, 'Тогда 19:30?', 'Редактировать')
+  const prompt = here.getByRole('dialog', { name: 'Изменить сообщение' })
+  await prompt.getByRole('textbox').fill('Тогда 20:30?')
+  await prompt.getByRole('button', { name: 'Сохранить' }).click()
+  await expect(readers).toHaveText('1?')
+  await here.reload()
+  await here.getByRole('button', { name: `Ужин ${anna.name}` }).click()
+  await expect(message(here, 'Договорились')).toContainText('Сообщение изменено')
+  await readers.click()
+  await expect(message(here, 'Тогда 20:30?')).toContainText('Прочитали, может быть, до правки (1):')
+  await write(there, 'Поздно')
+  await expect(readers).toHaveText('1')
+})
+
 test('spam under the ids of somebody’s text in a group takes neither reactions nor answers, and is deleted alone', async ({
   people,
 }) => {

@@ -3,6 +3,7 @@ import { deliveryState } from '@/chat/messages/deliveryState'
 import { isFollowUp } from '@/chat/messages/listModel'
 import { encryptionLabel, isUnproven, showsOpenLock } from '@/chat/messages/messageEncryption'
 import { reactionPickerBox } from '@/chat/messages/ReactionPicker'
+import { readersInDoubt } from '@/chat/messages/readersInDoubt'
 import { quotedText, replyAuthorLabel } from '@/chat/messages/replyAuthor'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findQuoted } from '@/core/session/sameMessage'
@@ -108,6 +109,15 @@ test.each<[string, string | undefined, Partial<ChatMessage> | undefined]>([
   ['📎 Файл', LINK, undefined],
 ])('a quote reads "%s"', (text, replyToBody, quoted) => {
   expect(quotedText(message({ replyToBody, ts: 10 }), quoted && message(quoted))).toBe(text)
+})
+
+test('whoever read a text before it was edited knows its new words once he has read or written something newer', () => {
+  const edited = message({ mine: true, ts: 1, editedAt: 5, readBy: ['Анна', 'Борис', 'Вера'] })
+  const before = message({ ts: 3, mucNick: 'Анна', readBy: ['Борис', 'Вера'] })
+  expect(readersInDoubt(edited, [edited, before])).toEqual(['Анна', 'Борис', 'Вера'])
+  const since = message({ ts: 6, mucNick: 'Анна', readBy: ['Борис'] })
+  expect(readersInDoubt(edited, [edited, before, since])).toEqual(['Вера'])
+  expect(readersInDoubt({ ...edited, editedAt: undefined }, [edited])).toEqual([])
 })
 
 test.each<[string | undefined, boolean, boolean, Partial<ChatMessage>]>([
