@@ -1,9 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import * as rooms from '@/cabinmedia/meshDoor'
+import { NO_CABIN } from '@/cabins/musicRoomSnapshot'
+import { cabinSession } from '@/cabins/ports'
 import * as calls from '@/calls/engineDoor'
 import { newCallView, useCallView } from '@/callui/callView'
 import { tellOfTalksBehindWindow } from '@/shell/duties/closedWindow'
 import { isScreenShown } from '@/xmpp/ports'
+import { plug } from '@/xmpp/testing/plug'
 
 vi.mock('@/cabinmedia/meshDoor', () => ({ isRoomCameraOn: vi.fn(), isRoomMicOn: vi.fn(), voiceRoom: vi.fn() }))
 vi.mock('@/calls/engineDoor', () => ({ isCallAnswered: vi.fn(), isCallMicOn: vi.fn(), onCallChange: vi.fn() }))
@@ -49,4 +52,8 @@ test('whoever closes the window learns that others still hear or see him', () =>
   expect(close()).toEqual([]) // he only listens
   vi.mocked(rooms.isRoomMicOn).mockReturnValue(true)
   expect(close()).toEqual([['Разговор продолжается: вас слышно', `family · ${END}`]])
+  const cabin = { ...NO_CABIN, room: 'music-1@groups.kavinta.test', roomName: 'Кухня' }
+  vi.mocked(rooms.voiceRoom).mockReturnValue(cabin.room)
+  plug(cabinSession.snapshot, () => cabin)
+  expect(close()).toEqual([['Разговор продолжается: вас слышно', `Кухня · ${END}`]])
 })

@@ -1,4 +1,5 @@
 import { isRoomCameraOn, isRoomMicOn, voiceRoom } from '@/cabinmedia/meshDoor'
+import { cabinSession } from '@/cabins/ports'
 import { isCallAnswered, isCallMicOn, onCallChange } from '@/calls/engineDoor'
 import { useCallView } from '@/callui/callView'
 import { chatName } from '@/core/chatprefs/chatName'
@@ -21,8 +22,10 @@ function tellOfTalk(): void {
   const partner = call?.peerJid ?? voiceRoom()
   const rest = partner && whatGoesOut()
   if (!rest) return
-  const name = isScreenShown() ? '' : `${chatName(partner)} · `
-  noticeVisit(`Разговор продолжается: ${rest}`, `${name}Чтобы закончить, откройте Tremzor.`)
+  const { room, roomName } = cabinSession.snapshot()
+  const name = partner === room ? roomName : chatName(partner)
+  const who = isScreenShown() ? '' : `${name} · `
+  noticeVisit(`Разговор продолжается: ${rest}`, `${who}Чтобы закончить, откройте Tremzor.`)
 }
 
 /** Whoever closes the window during a talk believes that he has hung up. Minimized, it is still in sight. */
