@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { forgetAccountValues } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
@@ -7,6 +8,7 @@ import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClie
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { followBookmarks, loadBookmarksAndJoin, removeBookmark, upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { handleMucPresence } from '@/xmpp/rooms/roomPresence'
+import { groupsByName, keepNames } from '@/xmpp/roster/keptNames'
 
 const room = 'дача@groups.kavinta.test'
 const silence = () => Promise.reject(new Error('timeout'))
@@ -49,6 +51,23 @@ test.each([
   server = answer
   await vi.advanceTimersByTimeAsync(30_000)
   expect(absence()).toBe('gone')
+})
+
+test.each([
+  ['goes off the list again', null, []],
+  ['says so to whoever has opened it', room, ['gone']],
+])('a group of the last run that another device has left meanwhile %s', async (_, activeJid, absences) => {
+  keepNames('groups')
+  const { reset, setOnline, setContacts } = useSession.getState()
+  reset()
+  setOnline('anna@kavinta.test/1')
+  setContacts(groupsByName())
+  onTestFinished(forgetAccountValues)
+  expect(useSession.getState().contacts).toMatchObject([{ jid: room, name: 'Дача', kind: 'group' }])
+  useSession.setState({ activeJid })
+  server = nothing
+  await loadBookmarksAndJoin()
+  expect(useSession.getState().contacts.map(({ mucAbsence }) => mucAbsence)).toEqual(absences)
 })
 
 test('a group whose call was back before the keys is entered once more, but not with each reading', async () => {

@@ -21,7 +21,7 @@ import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { isLasting, mucRoomExists } from '@/xmpp/rooms/lastingRooms'
 import { kindOfBookmarked } from '@/xmpp/rooms/madeChannels'
 import { nickFromJid } from '@/xmpp/rooms/roomJid'
-import { keepNames } from '@/xmpp/roster/keptNames'
+import { isNameAlone, keepNames } from '@/xmpp/roster/keptNames'
 
 interface Bookmark {
   jid: string
@@ -180,10 +180,13 @@ export async function loadBookmarksAndJoin(stillWanted: () => boolean = () => tr
   listRooms(due)
   await Promise.all(due.map(enterBookmarked))
   if (!isWanted()) return
-  keepNames('groups')
   const isLeft = (contact: Contact) => isRoom(contact) && isChat(contact) && !contact.mucJoined && !contact.mucAbsence
-  if (answered) for (const { jid } of useSession.getState().contacts.filter(isLeft)) noteLeft(jid)
+  const { contacts, unlistRoom } = useSession.getState()
+  if (answered)
+    for (const contact of contacts.filter(isLeft))
+      (!bookmarks.has(contact.jid) && isNameAlone(contact) ? unlistRoom : noteLeft)(contact.jid)
   else setTimeout(() => isWanted() && void loadBookmarksAndJoin(stillWanted), REPEAT_MS)
+  keepNames('groups')
   const joined = [...bookmarks.values()].filter(({ autojoin }) => autojoin).length
   log.info('room', 'комнаты из закладок', { всего: bookmarks.size, сАвтозаходом: joined })
 }

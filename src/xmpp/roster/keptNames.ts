@@ -1,3 +1,4 @@
+import { perAccount } from '@/core/account/perAccount'
 import { bareJid, localPart } from '@/core/jid'
 import { keepItem } from '@/core/keptStorage'
 import { readStoredState, writeStoredState } from '@/core/observableStore'
@@ -35,6 +36,24 @@ function readNames(list: List): Contact[] {
     return list === 'people' ? [{ jid, name }] : [{ jid, name, kind: kind === 'channel' ? 'channel' : 'group' }]
   })
 }
+
+/** When the groups were listed by their names alone, and which. */
+const byName = perAccount(() => ({ at: Infinity, groups: new Set<string>() }))
+
+/**
+ * The groups that aren't listed yet, for the first list of people: coming after it, they would push another chat under
+ * the finger.
+ */
+export function groupsByName(): Contact[] {
+  const { contacts } = useSession.getState()
+  const groups = readNames('groups').filter(({ jid }) => !contactByJid(contacts, jid))
+  Object.assign(byName(), { at: Date.now(), groups: new Set(groups.map(({ jid }) => jid)) })
+  return groups
+}
+
+/** Whether a group is still listed by its name alone, and the user has neither opened it nor written there. */
+export const isNameAlone = ({ jid, mucNick, lastTs = 0 }: Contact): boolean =>
+  byName().groups.has(jid) && !mucNick && lastTs < byName().at && useSession.getState().activeJid !== jid
 
 /** Called at sign-out: the next user of this device must not see them. */
 export function forgetNames(): void {

@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { forgetAccountValues } from '@/core/account/perAccount'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { addContact, removeFromRoster } from '@/xmpp/roster/contactChanges'
+import { keepNames } from '@/xmpp/roster/keptNames'
 import { ensureContact, fetchRoster } from '@/xmpp/roster/roster'
 import { acceptSubRequest, declineSubRequest } from '@/xmpp/roster/subscriptions'
 import { disconnectXmpp } from '@/xmpp/session/closeSession'
@@ -51,6 +53,22 @@ test('someone we added is let in unasked; a declined one is told so', async () =
   await vi.waitFor(() => expect(session().subRequests).toEqual([eve.jid]))
   await declineSubRequest(eve.jid)
   await eves.receives(({ attrs }) => attrs.type === 'unsubscribed')
+})
+
+test('the groups of the last run stand in the list as soon as the first friend does', async () => {
+  const [boris] = await makePeople('boris')
+  await addContact(boris!.jid, 'Борис')
+  session().setContacts([{ jid: 'dacha@groups.kavinta.test', name: 'Дача', kind: 'group' }])
+  keepNames('groups')
+  await disconnectXmpp()
+  session().reset()
+  forgetAccountValues() // a new start
+  const lists: string[][] = []
+  const stop = useSession.subscribe(({ contacts }) => void lists.push(contacts.map(({ name }) => name)))
+  await connectXmpp({ user: anna.name, password: anna.password })
+  await vi.waitFor(() => expect(contact(boris!.jid)).toBeDefined())
+  stop()
+  expect(lists.find((names) => names.includes('Борис'))).toContain('Дача')
 })
 
 test('who is added again after his chat was deleted keeps his name', async () => {

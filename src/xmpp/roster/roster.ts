@@ -9,7 +9,7 @@ import { withTimeout } from '@/core/withTimeout'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { nameContacts } from '@/xmpp/roster/familiarNames'
-import { keepNames } from '@/xmpp/roster/keptNames'
+import { groupsByName, keepNames } from '@/xmpp/roster/keptNames'
 import { isRosterLoaded, noteRosterLoaded } from '@/xmpp/roster/knownPeople'
 
 export const NS_ROSTER = 'jabber:iq:roster'
@@ -43,7 +43,7 @@ export async function fetchRoster(): Promise<boolean> {
     const contacts = nameContacts(
       itemsOf(query).map((item) => ({ subscription: 'none', ...rosterItemToContact(item) })),
     )
-    useSession.getState().setContacts(contacts)
+    useSession.getState().setContacts(isRosterLoaded() ? contacts : [...contacts, ...groupsByName()])
     useSession.getState().pruneRoster(contacts.map(({ jid }) => jid))
     noteRosterLoaded()
     keepNames('people')
