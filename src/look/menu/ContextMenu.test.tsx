@@ -70,6 +70,19 @@ describe('ContextMenu', () => {
     expect(onClose).not.toHaveBeenCalled()
   })
 
+  it.each([
+    ['clara', 'Clara Petrova'],
+    ['клар', 'Clara Petrova'],
+    ['petr', 'Clara Petrova'],
+    ['boris i', 'boris ivanov'],
+    ['olga', undefined],
+  ])('typing %s and Enter chooses %s', (letters, name) => {
+    open(['Избранное', 'boris', 'boris ivanov', 'Clara Petrova'].map((id) => item(id)))
+    for (const letter of letters) press(letter)
+    press('Enter')
+    expect(chosen.mock.calls).toEqual(name ? [[name]] : [])
+  })
+
   it('leaves the arrows to a slider in the header', () => {
     open([item('a')], <input type="range" />)
     press('Tab', { shiftKey: true })

@@ -3,7 +3,7 @@ import { isEditingField } from '@/core/mobile/keyboard'
 import { useDrag } from '@/core/mobile/useDrag'
 import { Icon, type IconName } from '../icons/Icon'
 import { Overlay } from '../overlay/Overlay'
-import { headerControls, isEnabled, menuKeyAction, moveTarget } from './keyboard'
+import { hasWordThatBegins, headerControls, isEnabled, menuKeyAction, moveTarget } from './keyboard'
 import { keepInWindow, menuHeight, menuWidth } from './placement'
 
 export interface ContextMenuItem {
@@ -32,6 +32,8 @@ interface ContextMenuProps {
 }
 
 const DRAG_TO_CLOSE = 72
+/** Letters that follow each other so soon are one word. */
+const SAME_WORD_MS = 1000
 
 const itemButtons = (menu: Element) => [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')]
 
@@ -42,6 +44,7 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
   )
   const [typing] = useState(isEditingField)
   const headerRef = useRef<HTMLDivElement>(null)
+  const typed = useRef({ word: '', at: -Infinity })
   const safe = items.filter((item) => !item.danger)
   const danger = items.filter((item) => item.danger)
   const ordered = [...safe, ...danger]
@@ -53,10 +56,26 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
     onClose()
   }
 
+  /** Whoever types a name comes to it. One that isn't there leaves nothing chosen, or Enter would take another. */
+  const lookFor = (letter: string, menu: HTMLElement, buttons: readonly HTMLElement[]) => {
+    const isSameWord = performance.now() - typed.current.at < SAME_WORD_MS
+    const word = (isSameWord ? typed.current.word : '') + letter
+    typed.current = { word, at: performance.now() }
+    const found = buttons.find((button) => isEnabled(button) && hasWordThatBegins(button.textContent, word))
+    ;(found ?? menu).focus()
+  }
+
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const buttons = itemButtons(event.currentTarget)
     const focused = document.activeElement
     const index = buttons.findIndex((button) => button === focused)
+    const { key, ctrlKey, altKey, metaKey } = event
+    const isLetter = key.length === 1 && (key !== ' ' || performance.now() - typed.current.at < SAME_WORD_MS)
+    if (isLetter && !ctrlKey && !altKey && !metaKey && !isEditingField()) {
+      event.preventDefault()
+      lookFor(key, event.currentTarget, buttons)
+      return
+    }
     if (index >= 0 && (event.key === 'Enter' || event.key === ' ')) {
       event.preventDefault()
       choose(ordered[index])
@@ -118,6 +137,7 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
       <div
         className="ui-menu"
         role="menu"
+        tabIndex={-1}
         aria-label="Действия"
         style={{ ...keepInWindow(x, y, { width, height }, size), width, maxHeight: height }}
         onKeyDown={onKeyDown}
@@ -165,6 +185,7 @@ function Sheet({ onClose, onKeyDown, children }: SheetProps) {
       <div
         className={`ui-sheet${shift > 0 ? ' ui-sheet-dragged' : ''}`}
         role="menu"
+        tabIndex={-1}
         aria-label="Действия"
         style={{ translate: `0 ${shift}px` }}
         onKeyDown={onKeyDown}

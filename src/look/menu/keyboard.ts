@@ -1,3 +1,5 @@
+import { soundForm } from '@/core/nameFinder'
+
 type Move = 'next' | 'previous' | 'first' | 'last'
 
 const CONTROLS = 'button, input, select, textarea, a[href], [tabindex]:not([tabindex="-1"])'
@@ -45,3 +47,7 @@ export function moveTarget<T extends Element>(all: readonly T[], from: Element |
       return [...after, ...before].findLast(isEnabled)
   }
 }
+
+/** In whichever letters: "клара" is found as Clara. */
+export const hasWordThatBegins = (label: string, letters: string): boolean =>
+  ` ${soundForm(label)}`.includes(` ${soundForm(letters)}`)
