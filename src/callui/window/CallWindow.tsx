@@ -62,8 +62,8 @@ function CurrentCall({ bar, locked }: { bar: boolean; locked: boolean }) {
 /** The chat's field stands below the card, and one may write on there. */
 const isFieldVisible = () => matchMedia('(min-width: 600px) and (min-height: 720px)').matches
 
-/** Whoever doesn't take the call goes on writing, perhaps to somebody else. */
-const CHATS_BESIDE = 'button.chat-row, .composer textarea'
+/** Whoever doesn't take the call, or writes while he talks, may mean somebody else. */
+const CHATS_BESIDE = 'button.chat-row, .chat-list-tools input, .composer textarea'
 
 /** A button that is pressed with the mouse doesn't keep the focus: the next space would switch the microphone on again. */
 function leaveFocus(event: MouseEvent<HTMLElement>): void {
@@ -77,7 +77,7 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
   const choosesScreen = useCallView((view) => view.pickerOpen)
   const viewer = useCallViewer()
   const over = card.state === 'ended'
-  const isBesideChats = card.ringsHere && isFieldVisible()
+  const isBesideChats = !card.fullscreen && isFieldVisible()
   useLayoutEffect(() => {
     const focused = document.activeElement
     // The pressed button went with its state, and a screen reader would begin at the top of the page.
@@ -90,13 +90,13 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
       modal
       leaving={over}
       spares={isBesideChats ? CHATS_BESIDE : undefined}
-      unasked={card.ringsHere || card.state === 'failed' || (!card.fullscreen && isFieldVisible())}
+      unasked={card.ringsHere || card.state === 'failed' || isBesideChats}
       onDismiss={(by) => by === 'back' && stepBack()}
       firstFocus={(overlay) => overlay.querySelector<HTMLElement>('[role="dialog"]')}
     >
       <div
         ref={ref}
-        className={`call-veil${over ? ' call-over' : ''}${isBesideChats ? ' call-beside' : ''}`}
+        className={`call-veil${over ? ' call-over' : isBesideChats ? ' call-beside' : ''}`}
         role="dialog"
         aria-modal={!over}
         aria-label={`${card.ringsHere ? card.title : 'Звонок'}, ${card.name}`}
