@@ -212,7 +212,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
       return showTarget(target)
     if (grew && writtenNow(last)) return toBottom()
     if (isSearching() || (target && !sticks.current)) return
-    if (sticks.current || (grew && last !== missed.texts.at(-1) && sawEnd())) toBottom()
+    if (sticks.current || (grew && !held.current && last !== missed.texts.at(-1) && sawEnd())) toBottom()
   })
   /** Whoever has just come has all that he missed before him, also further down. */
   const lookForEnd = useEffectEvent(() => {
