@@ -7,16 +7,25 @@ const SAME_PLACE_PX = 36
 declare global {
   interface Window {
     lastClick?: { at: number; x: number; y: number }
+    lastKey?: { at: number; key: string; target: EventTarget | null }
   }
 }
 
-/** For the page: remembers where somebody pressed last. */
+/** For the page: remembers where somebody pressed last, and which key. */
 export function rememberLastClick(): void {
   window.addEventListener(
     'click',
     ({ timeStamp: at, clientX: x, clientY: y, detail }) => detail && (window.lastClick = { at, x, y }),
     true,
   )
+  window.addEventListener('keydown', ({ timeStamp: at, key, target }) => (window.lastKey = { at, key, target }), true)
+}
+
+/** The same before he presses that key for something else. */
+function timeBetweenKeys(element: Element, [pause, key]: [number, string]): number {
+  const last = window.lastKey
+  const isWritten = last?.target === element && element.matches('input, textarea')
+  return last?.key === key && !isWritten ? pause - (performance.now() - last.at) : 0
 }
 
 /** How long somebody looks before he presses at the same place again. */
@@ -59,5 +68,11 @@ export function lookBetweenPresses(page: Page): void {
       await this.evaluate(untilRowStands, LIST_STANDS_MS, options)
       return press.call(this, options)
     }
+  }
+  const pressKey = locators.press
+  locators.press = async function (this: Locator, key, options) {
+    const wait = await this.evaluate(timeBetweenKeys, [SECOND_LOOK_MS, key] as [number, string], options)
+    if (wait > 0) await new Promise((done) => setTimeout(done, wait))
+    return pressKey.call(this, key, options)
   }
 }

@@ -90,3 +90,32 @@ it('tells whoever follows the pointer, so that a long second press doesn’t rec
   press('microphone', { after: 600 })
   expect(held).toEqual([false, true, false])
 })
+
+interface KeyPress {
+  after?: number
+  repeat?: boolean
+  /** Pressed between the two. */
+  between?: string
+}
+
+it.each<[situation: string, first: string, second: string, counts: boolean, how?: KeyPress]>([
+  ['what got the focus by it', 'send', 'field', false],
+  ['the same button', 'send', 'send', false],
+  ['the field that the search led to, held', 'name', 'field', false, { after: 900, repeat: true }],
+  ['what comes once a call is over', 'hang-up', 'field', false, { after: 1400 }],
+  ['the field again: two lines', 'field', 'field', true],
+  ['the next button, after Tab', 'send', 'microphone', true, { between: 'Tab' }],
+  ['another one, after a look', 'send', 'microphone', true, { after: 600 }],
+  ['where each press counts', 'smiley', 'smiley', true],
+])('a second Enter meets %s', (_situation, first, second, counts, { after = 200, repeat = false, between } = {}) => {
+  page.insertAdjacentHTML('beforeend', '<div data-farewell><button id="hang-up"></button></div>')
+  const type = (id: string, key = 'Enter', isRepeat = false) => {
+    const event = new KeyboardEvent('keydown', { key, repeat: isRepeat, bubbles: true, cancelable: true })
+    Object.defineProperty(event, 'timeStamp', { value: now })
+    return document.getElementById(id)!.dispatchEvent(event)
+  }
+  type(first)
+  if (between) type(first, between)
+  now += after
+  expect(type(second, 'Enter', repeat)).toBe(counts)
+})

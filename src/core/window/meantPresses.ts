@@ -49,6 +49,36 @@ function isMeant(first: Press, target: Element): boolean {
   return !isOnControl(first.target) && isStillThere()
 }
 
+interface KeyPress {
+  at: number
+  key: string
+  target: Element
+}
+
+/**
+ * Whoever presses Enter twice, or holds it, means what the first one met. That often closes by it, and leaves the focus to
+ * a half-written text or to the button that calls.
+ */
+function takeDoubleKeysAsOne(page: Window): void {
+  let last: KeyPress | undefined
+
+  const isMeant = (first: KeyPress, target: Element) =>
+    target.closest(EACH_COUNTS)?.contains(first.target) || (target === first.target && !isOnControl(target))
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, target, timeStamp: at, repeat, isComposing } = event
+    if (isComposing || ['Shift', 'Control', 'Alt', 'Meta'].includes(key)) return
+    if (!isElement(target) || (key !== 'Enter' && key !== ' ')) return void (last = undefined)
+    const soon = last?.target.closest(WITH_FAREWELL) ? FAREWELL_MS : SOON_MS
+    const isSecond = last?.key === key && (repeat ? key === 'Enter' : at - last.at < soon)
+    if (last && isSecond && !isMeant(last, target)) {
+      last.at = at
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    } else last = { at, key, target }
+  }
+  page.addEventListener('keydown', onKeyDown, true)
+}
+
 const secondHalves = new WeakSet<Event>()
 
 /** For whoever follows the pointer itself: whether what it begins here belongs to the press before. */
@@ -63,6 +93,7 @@ export const isSecondHalf = ({ nativeEvent }: { nativeEvent: Event }): boolean =
 export function takeDoublePressesAsOne(page: Window = window): void {
   let last: Press | undefined
   let isSecond = false
+  takeDoubleKeysAsOne(page)
 
   const onPointerDown = (event: PointerEvent) => {
     const { target, timeStamp, clientX, clientY, pointerType, isPrimary, button } = event
