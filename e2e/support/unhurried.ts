@@ -1,4 +1,4 @@
-import type { Locator, Page } from '@playwright/test'
+import type { Keyboard, Locator, Page } from '@playwright/test'
 
 /** The program takes two presses within this time, at one place, for one. */
 const SECOND_LOOK_MS = 550
@@ -7,7 +7,7 @@ const SAME_PLACE_PX = 36
 declare global {
   interface Window {
     lastClick?: { at: number; x: number; y: number }
-    lastKey?: { at: number; key: string; target: EventTarget | null }
+    lastKey?: { at: number; key: string }
   }
 }
 
@@ -18,14 +18,18 @@ export function rememberLastClick(): void {
     ({ timeStamp: at, clientX: x, clientY: y, detail }) => detail && (window.lastClick = { at, x, y }),
     true,
   )
-  window.addEventListener('keydown', ({ timeStamp: at, key, target }) => (window.lastKey = { at, key, target }), true)
+  window.addEventListener('keydown', ({ timeStamp: at, key }) => (window.lastKey = { at, key }), true)
+  window.addEventListener('input', () => (window.lastKey = undefined), true)
 }
 
-/** The same before he presses that key for something else. */
-function timeBetweenKeys(element: Element, [pause, key]: [number, string]): number {
-  const last = window.lastKey
-  const isWritten = last?.target === element && element.matches('input, textarea')
-  return last?.key === key && !isWritten ? pause - (performance.now() - last.at) : 0
+/** The same before he presses that key again. */
+const timeBetweenKeys = ([pause, key]: [number, string]): number =>
+  window.lastKey?.key === key ? pause - (performance.now() - window.lastKey.at) : 0
+
+async function lookBetweenKeys(page: Page | undefined, key: string): Promise<void> {
+  if (key !== 'Enter' && key !== 'Space') return
+  const wait = await page?.evaluate(timeBetweenKeys, [SECOND_LOOK_MS, key === 'Space' ? ' ' : key] as [number, string])
+  if (wait && wait > 0) await new Promise((done) => setTimeout(done, wait))
 }
 
 /** How long somebody looks before he presses at the same place again. */
@@ -54,9 +58,11 @@ async function untilRowStands(element: Element, ms: number): Promise<void> {
 }
 
 let isUnhurried = false
+const pages = new WeakMap<Keyboard, Page>()
 
 /** A journey finds the next button faster than any eye. From now on it looks, as people do, before it presses again. */
 export function lookBetweenPresses(page: Page): void {
+  pages.set(page.keyboard, page)
   if (isUnhurried) return
   isUnhurried = true
   const locators = Object.getPrototypeOf(page.locator('body')) as Locator
@@ -71,8 +77,13 @@ export function lookBetweenPresses(page: Page): void {
   }
   const pressKey = locators.press
   locators.press = async function (this: Locator, key, options) {
-    const wait = await this.evaluate(timeBetweenKeys, [SECOND_LOOK_MS, key] as [number, string], options)
-    if (wait > 0) await new Promise((done) => setTimeout(done, wait))
+    await lookBetweenKeys(this.page(), key)
     return pressKey.call(this, key, options)
+  }
+  const keyboards = Object.getPrototypeOf(page.keyboard) as Keyboard
+  const typeKey = keyboards.press
+  keyboards.press = async function (this: Keyboard, key, options) {
+    await lookBetweenKeys(pages.get(this), key)
+    return typeKey.call(this, key, options)
   }
 }

@@ -194,6 +194,8 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     )
   }
 
+  const isAllLoaded = () => findContact(useSession.getState().contacts, peer)?.mamComplete
+
   const settle = useEffectEvent(() => {
     if (sticks.current === undefined) {
       anchor.current = createViewAnchor(area.current!, content.current!)
@@ -212,7 +214,9 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
       return showTarget(target)
     if (grew && writtenNow(last)) return toBottom()
     if (isSearching() || (target && !sticks.current)) return
-    if (sticks.current || (grew && !held.current && last !== missed.texts.at(-1) && sawEnd())) toBottom()
+    // While some of what he missed is still to come, it would go by above him.
+    const awaitsMissed = held.current && !missed.isWhole && !isAllLoaded()
+    if (sticks.current || (grew && !awaitsMissed && last !== missed.texts.at(-1) && sawEnd())) toBottom()
   })
   /** Whoever has just come has all that he missed before him, also further down. */
   const lookForEnd = useEffectEvent(() => {
@@ -241,8 +245,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   }, [])
 
   const loadOlder = async () => {
-    const { contacts, mamLoading } = useSession.getState()
-    if (mamLoading[bareJid(peer)] || findContact(contacts, peer)?.mamComplete) return
+    if (useSession.getState().mamLoading[bareJid(peer)] || isAllLoaded()) return
     const more = await loadOlderChatHistory(peer)
     log.debug('mam', 'scroll load older', { peer, more })
     if (more) setPages((count) => count + 1)

@@ -77,6 +77,7 @@ function takeDoubleKeysAsOne(page: Window): void {
     } else last = { at, key, target }
   }
   page.addEventListener('keydown', onKeyDown, true)
+  page.addEventListener('input', () => (last = undefined), true) // also what was pasted or spoken
 }
 
 const secondHalves = new WeakSet<Event>()
