@@ -75,13 +75,13 @@ export function lookBetweenPresses(page: Page): void {
       return press.call(this, options)
     }
   }
-  const pressKey = locators.press
+  const pressKey = Reflect.get(locators, 'press') as Locator['press']
   locators.press = async function (this: Locator, key, options) {
     await lookBetweenKeys(this.page(), key)
     return pressKey.call(this, key, options)
   }
   const keyboards = Object.getPrototypeOf(page.keyboard) as Keyboard
-  const typeKey = keyboards.press
+  const typeKey = Reflect.get(keyboards, 'press') as Keyboard['press']
   keyboards.press = async function (this: Keyboard, key, options) {
     await lookBetweenKeys(pages.get(this), key)
     return typeKey.call(this, key, options)
