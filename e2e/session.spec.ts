@@ -115,6 +115,7 @@ test('the desktop shows its stored chats when it starts without a line', async (
   await page.routeWebSocket(/xmpp-websocket/, (socket) => socket.close())
   await page.reload()
   await expect(row).not.toContainText('@') // his name, though no roster came
+  await expect(page.locator('.chat-row').first()).toContainText('Избранное') // later it would push him down
   await row.click()
   await expect(page.getByRole('region', { name: boris.name })).toContainText('Перрон 4')
 })

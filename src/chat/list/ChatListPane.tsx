@@ -96,6 +96,7 @@ function useSavedMessages(account: string) {
   const online = useSession((session) => session.conn === 'online')
   const count = useSession((session) => session.contacts.length)
   useEffect(() => {
-    if (online) ensureSavedMessagesContact(account)
+    // With the first chats, also without a line: coming later, it would push them all from under the finger.
+    if (online || count > 0) ensureSavedMessagesContact(account)
   }, [online, count, account])
 }
