@@ -208,3 +208,41 @@ test('whoever presses another chat while it rings writes there, and Tab leads to
   await here.getByRole('button', { name: boris.name }).click()
   await expect(field(here)).toHaveValue('хлеб')
 })
+
+test('by the keyboard: what closes a thing neither sends the draft behind it nor calls again', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signInWithKeys(here, anna), signInWithKeys(there, boris)])
+  await here.getByRole('button', { name: boris.name }).click()
+  await field(here).fill('недописано')
+  await here.getByRole('button', { name: 'Избранное' }).click()
+  await here.getByRole('searchbox', { name: /Поиск чатов/ }).fill('борис')
+  const search = here.getByRole('searchbox', { name: /Поиск чатов/ })
+  await expect(here.getByRole('button', { name: boris.name }).first()).toBeVisible()
+  await search.focus()
+  const enter = async (times: number) => {
+    const keys = await here.context().newCDPSession(here)
+    for (let n = 0; n < times; n++) {
+      const key = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, text: '\r' }
+      await keys.send('Input.dispatchKeyEvent', { type: 'keyDown', ...key })
+      await keys.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
+      await here.waitForTimeout(150)
+    }
+  }
+  await enter(2)
+  await expect(field(here)).toHaveValue('недописано')
+  await expect(field(here)).toBeFocused()
+
+  // He refuses, and she puts the last words of the call away.
+  await here.getByRole('button', { name: 'Позвонить' }).press('Enter')
+  const rings = there.getByRole('dialog', { name: /Входящий/ })
+  await rings.getByRole('button', { name: 'Отклонить' }).click()
+  const call = here.getByRole('dialog', { name: /звонок/i })
+  await expect(call).toContainText(/заверш|окончен|отклон/i)
+  await enter(1)
+  await expect(call).toBeHidden()
+  await here.waitForTimeout(1000)
+  await expect(call).toBeHidden()
+  await expect(here.getByRole('button', { name: 'Позвонить' })).toBeFocused()
+  await expect(field(here)).toHaveValue('недописано')
+})

@@ -1,4 +1,4 @@
-import { type MouseEvent, useLayoutEffect, useRef } from 'react'
+import { type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { displayCaptureSupported } from '@/calls/capture/captureSupport'
 import type { CallSession } from '@/calls/lifecycle/callSession'
@@ -21,6 +21,7 @@ import { bareJid, localPart } from '@/core/jid'
 import { detectPlatform } from '@/core/platform/detect'
 import { useMobileShell } from '@/core/platform/useMobileShell'
 import { useSession } from '@/core/session/sessionStore'
+import { currentFocus, returnFocus } from '@/look/overlay/focusOrigin'
 import { Overlay } from '@/look/overlay/Overlay'
 
 export { followCall } from '@/callui/window/followCall'
@@ -78,13 +79,23 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
   const viewer = useCallViewer()
   const over = card.state === 'ended'
   const isBesideChats = !card.fullscreen && isFieldVisible()
+  const [origin] = useState(currentFocus)
   useLayoutEffect(() => {
     const focused = document.activeElement
+    const isFree = focused === document.body
     // The pressed button went with its state, and a screen reader would begin at the top of the page.
-    if (!over && focused === document.body) ref.current?.focus({ preventScroll: true })
-    // Then the overlay gives it back to where it was before the call.
-    if (over && focused instanceof HTMLElement && ref.current?.contains(focused)) focused.blur()
-  }, [over, card.state])
+    if (!over && isFree) ref.current?.focus({ preventScroll: true })
+    if (!over || !(isFree || ref.current?.contains(focused))) return
+    // One who was writing writes on at once. Else the button that calls would get the Enter that is for the last words.
+    if (origin.element?.matches('input, textarea')) (focused as HTMLElement).blur()
+    else ref.current?.focus({ preventScroll: true })
+  }, [over, card.state, origin])
+  useLayoutEffect(() => {
+    const veil = ref.current
+    return () => {
+      if (veil?.contains(document.activeElement)) returnFocus(origin)
+    }
+  }, [origin])
   return (
     <Overlay
       modal
