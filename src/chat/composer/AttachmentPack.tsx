@@ -127,17 +127,24 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
       <p>
         {`${files.length} · ${size} · ${asFiles ? 'без сжатия' : 'сжать'}`}
         {picked.length + refused.length > 0 && (
-          <Button small kind="plain" disabled={disabled} onClick={changeMode}>
+          <Button className="attachments-other" small kind="plain" disabled={disabled} onClick={changeMode}>
             {asFiles ? 'Сжать' : 'Без сжатия'}
           </Button>
         )}
         {brokenOff.length > 0 && (
-          <Button small kind="plain" disabled={disabled} onClick={() => void sendFiles(brokenOff)}>
+          <Button
+            className="attachments-other"
+            small
+            kind="plain"
+            disabled={disabled}
+            onClick={() => void sendFiles(brokenOff)}
+          >
             Отправить запись
           </Button>
         )}
         {canGoDirectly && only && !only.spoken && others.length === 0 && (
           <Button
+            className="attachments-other"
             small
             kind="plain"
             title="Отправить напрямую между устройствами без серверов (P2P)"

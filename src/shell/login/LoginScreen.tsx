@@ -202,10 +202,17 @@ export function LoginScreen() {
           disabled={locked}
           onChange={change('domain')}
         />
-        <Button kind="filled" type="submit" wide busy={connecting} disabled={!login || !password}>
+        <Button
+          className="login-enter"
+          kind="filled"
+          type="submit"
+          wide
+          busy={connecting}
+          disabled={!login || !password}
+        >
           {connecting ? 'Подключение…' : 'Войти'}
         </Button>
-        <Button kind="plain" wide onClick={enterAsGuest}>
+        <Button className="login-guest" kind="plain" wide onClick={enterAsGuest}>
           Войти без аккаунта
         </Button>
         {error && (
