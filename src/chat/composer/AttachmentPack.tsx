@@ -132,13 +132,7 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
           </Button>
         )}
         {brokenOff.length > 0 && (
-          <Button
-            className="attachments-other"
-            small
-            kind="plain"
-            disabled={disabled}
-            onClick={() => void sendFiles(brokenOff)}
-          >
+          <Button small kind="plain" disabled={disabled} onClick={() => void sendFiles(brokenOff)}>
             Отправить запись
           </Button>
         )}
