@@ -11,6 +11,7 @@ test.each([
   ['a heart that was taken back doesn’t return', [says(1, ['🔥']), says(2, [])], ''],
   ['the last of several words counts', [says(3, ['🔥']), says(1, ['👍']), says(2, ['👍', '🔥'])], '🔥'],
   ['two devices that react at the same moment come to one word', [says(1, ['🔥']), says(1, ['👍'])], '🔥'],
+  ['a second heart in the same moment stays', [says(1, ['🔥']), says(1, ['🔥', '👍'])], '🔥👍'],
   ['nobody else has a say', [says(1, ['🔥']), says(2, [], petr)], '🔥'],
 ])('%s, in whichever order they come', (_case, words, last) => {
   for (const order of [words, words.toReversed()]) {

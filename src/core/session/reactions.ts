@@ -27,12 +27,18 @@ const saidAt = ({ reactedAt = {} }: Reacted, who: string): number =>
 export const timeOfWord = (message: ChatMessage, who: string, now: number): number =>
   Math.max(now, saidAt(message, who) + 1)
 
+/**
+ * Of what one person said at the same moment, on two devices or in an earlier version, everybody takes the same: what
+ * has more.
+ */
+const winsOver = (before: readonly string[], wanted: readonly string[]): boolean =>
+  wanted.length === before.length ? wanted.toSorted().join() > before.toSorted().join() : wanted.length > before.length
+
 /** The message with that word, or as it is where the person has said something since. */
 export function withReactions<T extends ChatMessage>(message: T, { who, emojis, at }: ReactionWord): T {
   const [before, wanted] = [reactionsOf(message, who), [...new Set(emojis)].filter(Boolean)]
   const last = saidAt(message, who)
-  // Two devices of one person at the same moment: everybody takes the same of them.
-  const isOld = at === last ? before.toSorted().join() >= wanted.toSorted().join() : at < last
+  const isOld = at === last ? !winsOver(before, wanted) : at < last
   if (message.retracted || isOld) return message
   const others = Object.entries(message.reactions ?? {})
     .map(([emoji, people]) => [emoji, people.filter((jid) => jid !== who)] as const)
