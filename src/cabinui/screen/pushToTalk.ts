@@ -48,6 +48,7 @@ function followSpace(talk: TalkSwitch): () => void {
 
 const whileHeld = (talk: TalkSwitch) => ({
   'data-push-to-talk': '',
+  'data-each-press': '',
   onPointerDown(event: PointerEvent<HTMLButtonElement>) {
     if (event.button !== 0) return
     event.preventDefault()

@@ -103,6 +103,7 @@ it.each<[situation: string, first: string, second: string, counts: boolean, how?
   ['the same button', 'send', 'send', false],
   ['the field that the search led to, held', 'name', 'field', false, { after: 900, repeat: true }],
   ['what comes once a call is over', 'hang-up', 'field', false, { after: 1400 }],
+  ['a button of the call that is still there', 'hang-up', 'hang-up', true, { after: 700 }],
   ['the field again: two lines', 'field', 'field', true],
   ['the next button, after Tab', 'send', 'microphone', true, { between: 'Tab' }],
   ['another one, after a look', 'send', 'microphone', true, { after: 600 }],
@@ -115,6 +116,7 @@ it.each<[situation: string, first: string, second: string, counts: boolean, how?
     return document.getElementById(id)!.dispatchEvent(event)
   }
   type(first)
+  if (first === 'hang-up' && second !== first) document.querySelector('[data-farewell]')!.remove()
   if (between) type(first, between)
   now += after
   expect(type(second, 'Enter', repeat)).toBe(counts)

@@ -24,7 +24,7 @@ interface Press {
   fading: Element | null
 }
 
-const soonAfter = ({ fading }: Press) => (fading?.isConnected === false ? FAREWELL_MS : SOON_MS)
+const soonAfter = ({ fading }: Pick<Press, 'fading'>) => (fading?.isConnected === false ? FAREWELL_MS : SOON_MS)
 
 /** What a press opens is there so soon, as a rule. */
 const OPENED_MS = 250
@@ -53,6 +53,7 @@ interface KeyPress {
   at: number
   key: string
   target: Element
+  fading: Element | null
 }
 
 /**
@@ -68,13 +69,12 @@ function takeDoubleKeysAsOne(page: Window): void {
     const { key, target, timeStamp: at, repeat, isComposing } = event
     if (isComposing || ['Shift', 'Control', 'Alt', 'Meta'].includes(key)) return
     if (!isElement(target) || (key !== 'Enter' && key !== ' ')) return void (last = undefined)
-    const soon = last?.target.closest(WITH_FAREWELL) ? FAREWELL_MS : SOON_MS
-    const isSecond = last?.key === key && (repeat ? key === 'Enter' : at - last.at < soon)
+    const isSecond = last?.key === key && (repeat ? key === 'Enter' : at - last.at < soonAfter(last))
     if (last && isSecond && !isMeant(last, target)) {
       last.at = at
       event.preventDefault()
       event.stopImmediatePropagation()
-    } else last = { at, key, target }
+    } else last = { at, key, target, fading: target.closest(WITH_FAREWELL) }
   }
   page.addEventListener('keydown', onKeyDown, true)
   page.addEventListener('input', () => (last = undefined), true) // also what was pasted or spoken

@@ -13,7 +13,7 @@ const PAUSE_MS = 1500
 /** Within a text one stops to think. */
 const THOUGHT_MS = 15_000
 /** Letters choose something there, or are meant for somebody else: what one tells TRE isn't for the open chat. */
-const TAKES_LETTERS = 'select, [role="menu"], [role="listbox"], [role="dialog"]'
+const TAKES_LETTERS = 'select, [role="menu"], [role="listbox"], [role="dialog"]:not([aria-modal="false"])'
 
 /** Mostly one. A cabin's chat may stand beside another one. */
 let fields: readonly HTMLElement[] = []
