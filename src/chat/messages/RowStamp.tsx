@@ -44,11 +44,10 @@ export function RowStamp({ chat, message, state, readersOpen }: RowStampProps) {
 
 /** Who read the message, and who of them perhaps only before it was edited. */
 function useReaders({ chat, message }: Pick<MessageRowProps, 'chat' | 'message'>) {
-  const { readBy = NO_READERS } = message
-  const doubtful = readersInDoubt(
-    message,
-    useSession(({ messages }) => messages[conversationKey(chat.account, chat.peer)]),
-  )
+  const { readBy = NO_READERS, editedAt } = message
+  // Most messages are never edited: their rows needn't be drawn anew with each one that comes.
+  const newer = useSession(({ messages }) => editedAt && messages[conversationKey(chat.account, chat.peer)])
+  const doubtful = readersInDoubt(message, newer || undefined)
   return { count: readBy.length, sure: readBy.filter((nick) => !doubtful.includes(nick)), doubtful }
 }
 
