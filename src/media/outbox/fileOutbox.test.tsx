@@ -203,6 +203,15 @@ test('files wait for encryption, and those for a room until it is joined', async
   await vi.waitFor(() => expect(files()).toHaveLength(2))
 })
 
+test('whoever speaks before encryption opens reads what the message waits for, not that it was not sent', async () => {
+  ready = false
+  await sendFiles([waiting('spoken')])
+  expect(left()).toEqual([['spoken', false, 'Шифрование ещё не открылось']])
+  ready = true
+  await flushFileOutbox()
+  expect(files()).toEqual(['spoken'])
+})
+
 test('whoever signs out during an upload leaves nothing to the next account on that page', async () => {
   undo.push(
     attachments.upload.connect(async () => {

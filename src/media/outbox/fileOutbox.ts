@@ -183,10 +183,15 @@ async function sendFile(file: OutboxFile): Promise<string> {
   }
   const skipAdd = hasBubble(file)
   if (skipAdd) noteGoes(file)
+  const awaitKeys = () => {
+    if (encryption.canEncrypt() || encryption.areKeysUnsaved()) return
+    throw new Error(isOnline(owner) ? 'Шифрование ещё не открылось' : 'Not connected')
+  }
   const enter = () => {
     if (!mayEnter(file)) throw new Error(awaitsReview(file.to) ? 'Вы ещё решаете, кто это прочтёт' : 'Входим в группу')
   }
   try {
+    awaitKeys()
     enter()
     await tryFile(file, { skipAdd, isWanted, beforeMessage: enter })
     log.info('upload', 'outbox sent', { messageId })
