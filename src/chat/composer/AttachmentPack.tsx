@@ -1,6 +1,7 @@
-import { useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { PlaceWarning } from '@/chat/composer/PlaceWarning'
 import { addressed, keepPack } from '@/chat/composer/sendAttachments'
+import { brokenOff, useVoice } from '@/chat/composer/voiceMessage'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import {
   formatFileSize,
@@ -20,6 +21,27 @@ import {
   sendRefusedAs,
   takeBackFile,
 } from '@/media/outbox/fileOutbox'
+import { usePlayback } from '@/media/players/usePlayback'
+import { applyAudioOutput } from '@/media/ports'
+
+/** Nobody remembers after a call how far he had got. */
+function ListenButton({ recording }: { recording: Blob }) {
+  const audio = useRef<HTMLAudioElement>(null)
+  const { playing, toggle } = usePlayback(audio, 1, 1)
+  useEffect(() => {
+    const element = audio.current!
+    const url = URL.createObjectURL(recording)
+    element.src = url
+    applyAudioOutput(element)
+    return () => URL.revokeObjectURL(url)
+  }, [recording])
+  return (
+    <>
+      <audio ref={audio} />
+      <IconButton icon={playing ? 'pause' : 'play'} label={playing ? 'Пауза' : 'Слушать'} onClick={toggle} />
+    </>
+  )
+}
 
 function Preview({ file, name, mime, spoken }: Pick<OutboxFile, 'file' | 'name' | 'mime' | 'spoken'>) {
   const [broken, setBroken] = useState<Blob>() // not every picture or film is one that this device can show
@@ -38,8 +60,8 @@ function Preview({ file, name, mime, spoken }: Pick<OutboxFile, 'file' | 'name' 
   }
   return (
     <span className="attachment-file" title={name}>
-      <Icon name={spoken ? 'mic' : 'attach'} />
-      <span>{name}</span>
+      {spoken ? <ListenButton recording={file} /> : <Icon name="attach" />}
+      <span>{spoken ? 'Запись' : name}</span>
     </span>
   )
 }
@@ -87,7 +109,8 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
       },
     })),
   ]
-  const brokenOff = sent.filter(({ held, spoken }) => held && spoken)
+  const halves = brokenOff(sent)
+  const speaksOn = useVoice(({ running }) => running?.chat === place.chat)
   const size = formatFileSize(files.reduce((sum, { file }) => sum + file.size, 0))
   const [only, ...others] = files
   const movedAt = useRef(-Infinity)
@@ -131,11 +154,14 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
             {asFiles ? 'Сжать' : 'Без сжатия'}
           </Button>
         )}
-        {brokenOff.length > 0 && (
-          <Button small kind="plain" disabled={disabled} onClick={() => void sendFiles(brokenOff)}>
-            Отправить запись
-          </Button>
-        )}
+        {halves.length > 0 &&
+          (speaksOn ? (
+            ' · уйдёт перед новой'
+          ) : (
+            <Button small kind="plain" disabled={disabled} onClick={() => void sendFiles(halves)}>
+              Отправить запись
+            </Button>
+          ))}
         {canGoDirectly && only && !only.spoken && others.length === 0 && (
           <Button
             className="attachments-other"
