@@ -58,6 +58,10 @@ test('two people meet on a map: one asks, the other agrees, and each sees where 
   await here.getByRole('button', { name: 'Скрыть моё место' }).click()
   await expect(there.getByRole('dialog').getByRole('button', { name: anna.name })).toContainText('выкл')
 
+  await there.reload()
+  await there.getByRole('button', { name: 'Включить снова' }).click()
+  await expect(there.getByRole('button', { name: 'Выключить мой GPS' })).toBeVisible()
+
   expect(sent.length).toBeGreaterThan(4)
   for (const stanza of sent) {
     expect(stanza).toContain('<no-store xmlns="urn:xmpp:hints"/>')

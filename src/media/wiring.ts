@@ -21,6 +21,7 @@ import {
 import { onGoneElsewhere, onLeftElsewhere } from '@/media/outbox/keptFiles'
 import { showKeptFiles, showLostFiles, takeLeftFile } from '@/media/outbox/showKeptFiles'
 import { retryVideoNote } from '@/media/outbox/videoNotes'
+import { keepSeenBy, tellEndedLink } from '@/media/location/endedLink'
 import { resetGeoSession, sayGeoGoodbye } from '@/media/location/geoLink'
 import { handleGeoMessage } from '@/media/location/handleGeoMessage'
 import { keepLastPlaces } from '@/media/location/keptPositions'
@@ -63,6 +64,8 @@ export function wireMedia(): void {
   messageTakers.join(noteOwnPositions(remindOwnDevices))
   messageTakers.join(handleGeoMessage)
   keepLastPlaces()
+  keepSeenBy()
+  onOmemoRepairChange(tellEndedLink)
   formerContactHearers.join(forgetViewers)
   signOutSteps.join(sayGeoGoodbye)
   accountReset.join(resetGeoSession)
