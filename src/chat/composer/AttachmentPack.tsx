@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { PlaceWarning } from '@/chat/composer/PlaceWarning'
 import { addressed, keepPack } from '@/chat/composer/sendAttachments'
-import { brokenOff, useVoice } from '@/chat/composer/voiceMessage'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import {
   formatFileSize,
@@ -109,8 +108,7 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
       },
     })),
   ]
-  const halves = brokenOff(sent)
-  const speaksOn = useVoice(({ running }) => running?.chat === place.chat)
+  const brokenOff = sent.filter(({ held, spoken }) => held && spoken)
   const size = formatFileSize(files.reduce((sum, { file }) => sum + file.size, 0))
   const [only, ...others] = files
   const movedAt = useRef(-Infinity)
@@ -154,14 +152,11 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
             {asFiles ? 'Сжать' : 'Без сжатия'}
           </Button>
         )}
-        {halves.length > 0 &&
-          (speaksOn ? (
-            ' · уйдёт перед новой'
-          ) : (
-            <Button small kind="plain" disabled={disabled} onClick={() => void sendFiles(halves)}>
-              Отправить запись
-            </Button>
-          ))}
+        {brokenOff.length > 0 && (
+          <Button small kind="plain" disabled={disabled} onClick={() => void sendFiles(brokenOff)}>
+            Отправить запись
+          </Button>
+        )}
         {canGoDirectly && only && !only.spoken && others.length === 0 && (
           <Button
             className="attachments-other"

@@ -1,11 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import {
-  cancelVoice,
-  recordVoiceMessage,
-  runningVoice,
-  showComposer,
-  stopAndSendVoice,
-} from '@/chat/composer/voiceMessage'
+import { cancelVoice, recordVoiceMessage, runningVoice, showComposer } from '@/chat/composer/voiceMessage'
 import { startVoiceRecording } from '@/chat/composer/voiceRecording'
 import { accountReset } from '@/core/account/accountReset'
 import { clearToasts, toastRoot } from '@/core/notify/toast'
@@ -15,7 +9,7 @@ import { filesTo, useFileOutbox } from '@/media/outbox/fileOutbox'
 
 vi.mock('@/chat/composer/voiceRecording')
 
-const [anna, boris, clara] = ['anna@kavinta.test', 'boris@kavinta.test', 'clara@kavinta.test']
+const [anna, boris] = ['anna@kavinta.test', 'boris@kavinta.test']
 
 test('the microphone of a held recording closes with the composer, that of a locked one with the account', async () => {
   const discard = vi.fn<() => void>()
@@ -44,27 +38,6 @@ test('a talk that begins keeps what was said so far, for that chat alone, and se
   await vi.waitFor(() => expect(filesTo(boris)).toMatchObject([{ held: true, spoken: true }]))
   expect(runningVoice()).toBeUndefined()
   useFileOutbox.setState({ files: [] })
-})
-
-test('whoever speaks on after a talk is heard from the beginning, and only there', async () => {
-  useSession.getState().setOnline(`${anna}/here`)
-  const say = async (words: string, to: string) => {
-    const finish = () => Promise.resolve(new File([words], words, { type: 'audio/webm' }))
-    vi.mocked(startVoiceRecording).mockResolvedValue({ finish, discard: () => {} })
-    await recordVoiceMessage(anna, to, { locked: true })
-  }
-  await say('Купи хлеба', boris)
-  interruptRecordings()
-  await vi.waitFor(() => expect(filesTo(boris)).toHaveLength(1))
-  const going = (chat: string) => filesTo(chat).map(({ name, held }) => !held && name)
-  await say('Привет', clara)
-  await stopAndSendVoice()
-  expect([going(boris), going(clara)]).toEqual([[false], ['Привет']])
-  await say('и молока', boris)
-  await stopAndSendVoice()
-  expect(going(boris)).toEqual(['Купи хлеба', 'и молока'])
-  useFileOutbox.setState({ files: [] })
-  clearToasts()
 })
 
 test('a microphone that ends by itself sends nothing: the user decides about what was said', async () => {

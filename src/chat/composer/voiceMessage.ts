@@ -11,7 +11,7 @@ import { holdPage } from '@/core/pageHolds'
 import { PartMissing } from '@/core/partMissing'
 import { isOverheard, noteRecording, overheardText, tellOfOthers } from '@/core/recordings'
 import { requestGeneration } from '@/core/requestGeneration'
-import { filesTo, holdFile, isCurrentFileOwner, sendFiles } from '@/media/outbox/fileOutbox'
+import { holdFile, isCurrentFileOwner, sendFiles } from '@/media/outbox/fileOutbox'
 import type { WaitingFile } from '@/media/outbox/keptFiles'
 import { microphoneErrorText } from '@/media/recorder/microphoneErrorText'
 
@@ -112,17 +112,12 @@ async function setVoiceAside(): Promise<void> {
   showToast(why)
 }
 
-/** The beginnings that wait since then. */
-export const brokenOff = <File extends WaitingFile>(files: readonly File[]): File[] =>
-  files.filter((file) => file.held && file.spoken)
-
-/** Whoever speaks on after a call is heard from the beginning. */
 export async function stopAndSendVoice(): Promise<void> {
   const running = runningVoice()
   const voice = takeRecording()
   if (!running || !voice) return
   const file = await voice.finish()
-  if (file) await sendFiles([...brokenOff(filesTo(running.chat)), spoken(running, file)])
+  if (file) await sendFiles([spoken(running, file)])
 }
 
 /** Also one whose microphone is just being opened. */
