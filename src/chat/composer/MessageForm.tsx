@@ -260,6 +260,7 @@ export function MessageForm({
             icon="send"
             label={sendsPlain ? 'Отправить без шифрования' : 'Отправить'}
             className="composer-send"
+            data-farewell // the microphone comes there
             disabled={askingPlain}
             onPointerDown={(event) => event.preventDefault()} // leaves the focus, and a phone's keyboard, where it is
           />

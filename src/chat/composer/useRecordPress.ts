@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { cancelVoice, lockVoice, runningVoice, stopAndSendVoice } from '@/chat/composer/voiceMessage'
 import { hapticLight, hapticMedium } from '@/core/mobile/haptics'
 import { useDrag, type Way } from '@/core/mobile/useDrag'
-import { isSecondHalf } from '@/core/window/meantPresses'
+import { isQuickSecondHalf } from '@/core/window/meantPresses'
 
 const LONG_PRESS_MS = 300
 /** Up locks, left cancels: at once from here on, */
@@ -38,7 +38,7 @@ export function useRecordPress(onHold: () => void) {
     begin(event) {
       held.current = false
       leave()
-      if (isSecondHalf(event)) return undefined // however long it is: «Отправить» stood here
+      if (isQuickSecondHalf(event)) return undefined // however long it is: «Отправить» stood here
       const { currentTarget, pointerId } = event
       currentTarget.setPointerCapture(pointerId)
       timer.current = setTimeout(() => {

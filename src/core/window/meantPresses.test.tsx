@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { isSecondHalf, takeDoublePressesAsOne } from '@/core/window/meantPresses'
+import { isQuickSecondHalf, isSecondHalf, takeDoublePressesAsOne } from '@/core/window/meantPresses'
 
 const page = document.createElement('main')
 takeDoublePressesAsOne(page as unknown as Window)
@@ -70,6 +70,21 @@ it.each([
   if (ends) hangUp.remove()
   press(ends ? 'field' : 'hang-up', { after: 900 })
   expect(clicked).toHaveBeenCalledTimes(clicks)
+})
+
+it('keeps a slow second press on what sends from the microphone, but nobody from speaking or sending the next text', () => {
+  const quick: boolean[] = []
+  const microphone = document.getElementById('microphone')!
+  microphone.addEventListener('pointerdown', (event) => quick.push(isQuickSecondHalf({ nativeEvent: event })))
+  document.getElementById('send')!.toggleAttribute('data-farewell', true)
+  press('send')
+  document.getElementById('send')!.remove()
+  for (const after of [300, 700]) press('microphone', { after })
+  expect(clicked).toHaveBeenCalledTimes(1)
+  document.getElementById('field')!.dispatchEvent(new InputEvent('input', { bubbles: true })) // the next text
+  press('microphone', { after: 550 })
+  expect(clicked).toHaveBeenCalledTimes(2)
+  expect(quick).toEqual([true, false, false])
 })
 
 it('takes a hand that presses on and on for one press, and each key for itself', () => {

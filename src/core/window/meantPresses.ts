@@ -1,7 +1,7 @@
 /** So soon after a press, and so near, comes the second half of a double one: impatient and old hands press all twice. */
 const SOON_MS = 500
 const NEAR_PX = { mouse: 16, finger: 32 }
-/** A call that ends fades so slowly, and whoever isn't sure that he met the button presses it again. */
+/** A call that ends fades so slowly, and whoever isn't sure that he met the button, or has old hands, presses it again. */
 const FAREWELL_MS = 1600
 
 /**
@@ -14,17 +14,24 @@ const FIELD = 'input, textarea, select, [contenteditable]'
 /** Here each press counts, however quick: smileys, skipping in music, zooming. */
 const EACH_COUNTS = '[data-each-press]'
 /** What is pressed here may go, and leave its place to something else. */
-const WITH_FAREWELL = '[data-farewell] button'
+const WITH_FAREWELL = '[data-farewell], [data-farewell] button'
 
-interface Press {
+interface FirstHalf {
+  began: number
+  /** Of the last press that belongs to it: a hand may press on and on. */
   at: number
-  x: number
-  y: number
   target: Element
   fading: Element | null
 }
 
-const soonAfter = ({ fading }: Pick<Press, 'fading'>) => (fading?.isConnected === false ? FAREWELL_MS : SOON_MS)
+interface Press extends FirstHalf {
+  x: number
+  y: number
+}
+
+const isSoon = ({ at }: FirstHalf, now: number) => now - at < SOON_MS
+const isSoonAfter = (first: FirstHalf, now: number) =>
+  isSoon(first, now) || (first.fading?.isConnected === false && now - first.began < FAREWELL_MS)
 
 /** What a press opens is there so soon, as a rule. */
 const OPENED_MS = 250
@@ -49,11 +56,8 @@ function isMeant(first: Press, target: Element): boolean {
   return !isOnControl(first.target) && isStillThere()
 }
 
-interface KeyPress {
-  at: number
+interface KeyPress extends FirstHalf {
   key: string
-  target: Element
-  fading: Element | null
 }
 
 /**
@@ -69,21 +73,24 @@ function takeDoubleKeysAsOne(page: Window): void {
     const { key, target, timeStamp: at, repeat, isComposing } = event
     if (isComposing || ['Shift', 'Control', 'Alt', 'Meta'].includes(key)) return
     if (!isElement(target) || (key !== 'Enter' && key !== ' ')) return void (last = undefined)
-    const isSecond = last?.key === key && (repeat ? key === 'Enter' : at - last.at < soonAfter(last))
+    const isSecond = last?.key === key && (repeat ? key === 'Enter' : isSoonAfter(last, at))
     if (last && isSecond && !isMeant(last, target)) {
       last.at = at
       event.preventDefault()
       event.stopImmediatePropagation()
-    } else last = { at, key, target, fading: target.closest(WITH_FAREWELL) }
+    } else last = { began: at, at, key, target, fading: target.closest(WITH_FAREWELL) }
   }
   page.addEventListener('keydown', onKeyDown, true)
   page.addEventListener('input', () => (last = undefined), true) // also what was pasted or spoken
 }
 
-const secondHalves = new WeakSet<Event>()
+const secondHalves = new WeakMap<Event, 'quick' | 'slow'>()
 
 /** For whoever follows the pointer itself: whether what it begins here belongs to the press before. */
 export const isSecondHalf = ({ nativeEvent }: { nativeEvent: Event }): boolean => secondHalves.has(nativeEvent)
+/** The same where a slow one that lasts is meant, since somebody speaks meanwhile. */
+export const isQuickSecondHalf = ({ nativeEvent }: { nativeEvent: Event }): boolean =>
+  secondHalves.get(nativeEvent) === 'quick'
 
 /**
  * The second half of a double press belongs to what the first one met. Else it would undo what that one did, or press
@@ -103,11 +110,11 @@ export function takeDoublePressesAsOne(page: Window = window): void {
     isSecond =
       last !== undefined &&
       button === 0 &&
-      timeStamp - last.at < soonAfter(last) &&
+      isSoonAfter(last, timeStamp) &&
       Math.hypot(clientX - last.x, clientY - last.y) < near &&
       isElement(target) &&
       !isMeant(last, target)
-    if (isSecond) secondHalves.add(event)
+    if (last && isSecond) secondHalves.set(event, isSoon(last, timeStamp) ? 'quick' : 'slow')
   }
   const onPointer = ({ type }: PointerEvent) => {
     pressing = type === 'pointerdown'
@@ -122,9 +129,14 @@ export function takeDoublePressesAsOne(page: Window = window): void {
     const { target, timeStamp: at, clientX: x, clientY: y, detail } = event
     if (detail === 0 || !isElement(target)) return // a key, a screen reader or the program itself
     if (isSecond && last) last.at = at // a third one belongs to them
-    else last = { at, x, y, target, fading: target.closest(WITH_FAREWELL) }
+    else last = { began: at, at, x, y, target, fading: target.closest(WITH_FAREWELL) }
     drop(event)
   }
+  /** Whoever has written since looked there again: the next short text leaves within a second or two. */
+  const onInput = () => {
+    if (last) last.fading = null
+  }
+  page.addEventListener('input', onInput, true)
   page.addEventListener('pointerdown', onPointerDown, true)
   for (const type of ['pointerdown', 'pointerup', 'pointercancel'] as const)
     page.addEventListener(type, onPointer, true)

@@ -28,7 +28,7 @@ export function holdLetters(field: HTMLElement): () => void {
 }
 
 /** The field of the chat that has the focus; none where it could be somebody else's. */
-function fieldNear(element: Element | null): HTMLElement | undefined {
+export function fieldNear(element: Element | null): HTMLElement | undefined {
   for (let around = element; around; around = around.parentElement) {
     const near = fields.filter((field) => around.contains(field))
     if (near.length > 0) return near.length === 1 ? near[0] : undefined
