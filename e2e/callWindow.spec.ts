@@ -89,7 +89,7 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   await expect(card(there)).toContainText('Звонок · Разговор окончен')
   await expect(here.locator('html')).not.toHaveAttribute('data-call-pip')
   for (const page of [there, here]) await expect(card(page)).toBeHidden()
-  await expect(there.getByRole('button', { name: 'Позвонить' })).toBeFocused()
+  await expect(composer(there)).toBeFocused() // and not the button, which would call again
   await expect(composer(here)).toHaveValue('Вечером приду')
 
   // The next call opens in full, although the last one ended as a bar.

@@ -245,4 +245,12 @@ test('by the keyboard: what closes a thing neither sends the draft behind it nor
   await here.waitForTimeout(1000)
   await expect(call).toBeHidden()
   await expect(field(here)).toHaveValue('недописано!')
+
+  // Once they have gone by themselves, the next Enter is for the text.
+  await here.getByRole('button', { name: 'Позвонить' }).press('Enter')
+  await rings.getByRole('button', { name: 'Отклонить' }).click()
+  await expect(field(here)).toBeFocused()
+  await enter(1)
+  await expect(field(here)).toHaveValue('')
+  await expect(call).toBeHidden()
 })

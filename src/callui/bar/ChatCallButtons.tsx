@@ -40,7 +40,7 @@ export function ChatCallButtons({ peer }: { peer: string }) {
           onClick={() => void controller().then((calls) => calls.setMinimized(false))}
         />
       )}
-      {/* One button, never disabled: the focus stays on it, and comes back to it after the call. */}
+      {/* One button, never disabled: the focus stays on it. */}
       <IconButton
         icon={going ? 'phone-down' : 'phone'}
         label={going ? 'Положить трубку' : 'Позвонить'}

@@ -18,10 +18,11 @@ import { CallPicture } from '@/callui/window/CallPicture'
 import { startCallScreenShare } from '@/callui/window/shareScreen'
 import { useCallViewer } from '@/callui/window/useCallViewer'
 import { bareJid, localPart } from '@/core/jid'
-import { detectPlatform } from '@/core/platform/detect'
+import { detectPlatform, typesOnScreen } from '@/core/platform/detect'
 import { useMobileShell } from '@/core/platform/useMobileShell'
 import { useSession } from '@/core/session/sessionStore'
-import { currentFocus, returnFocus } from '@/look/overlay/focusOrigin'
+import { fieldNear } from '@/core/window/writing'
+import { currentFocus, type FocusOrigin, returnFocus } from '@/look/overlay/focusOrigin'
 import { Overlay } from '@/look/overlay/Overlay'
 
 export { followCall } from '@/callui/window/followCall'
@@ -65,6 +66,22 @@ const isFieldVisible = () => matchMedia('(min-width: 600px) and (min-height: 720
 
 /** Whoever doesn't take the call, or writes while he talks, may mean somebody else. */
 const CHATS_BESIDE = 'button.chat-row, .chat-list-tools input, .composer textarea'
+const FIELD = 'input, textarea, [contenteditable]'
+
+/** So long after a call's last words an Enter may still be for them, and not for a half-written text. */
+const LATE_MS = 500
+
+/** Then one writes on in the open chat. The button that called would take the Enter for the next text, and call again. */
+function writeOnAfterCall(origin: FocusOrigin): void {
+  setTimeout(() => {
+    const { activeElement: focused, body } = document
+    if (focused !== body && focused !== origin.element) return
+    const keepsPlace = origin.element?.matches(FIELD) || typesOnScreen()
+    const field = keepsPlace ? undefined : (fieldNear(origin.element) ?? fieldNear(body))
+    if (field) field.focus({ preventScroll: true })
+    else returnFocus(origin)
+  }, LATE_MS)
+}
 
 /** A button that is pressed with the mouse doesn't keep the focus: the next space would switch the microphone on again. */
 function leaveFocus(event: MouseEvent<HTMLElement>): void {
@@ -87,13 +104,13 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
     if (!over && isFree) ref.current?.focus({ preventScroll: true })
     if (!over || !(isFree || ref.current?.contains(focused))) return
     // One who was writing writes on at once. Else the button that calls would get the Enter that is for the last words.
-    if (origin.element?.matches('input, textarea')) (focused as HTMLElement).blur()
+    if (origin.element?.matches(FIELD)) (focused as HTMLElement).blur()
     else ref.current?.focus({ preventScroll: true })
   }, [over, card.state, origin])
   useLayoutEffect(() => {
     const veil = ref.current
     return () => {
-      if (veil?.contains(document.activeElement)) returnFocus(origin)
+      if (veil?.contains(document.activeElement)) writeOnAfterCall(origin)
     }
   }, [origin])
   return (
@@ -110,6 +127,7 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
         className={`call-veil${over ? ' call-over' : isBesideChats ? ' call-beside' : ''}`}
         role="dialog"
         aria-modal={!over}
+        data-farewell={over ? '' : undefined}
         aria-label={`${card.ringsHere ? card.title : 'Звонок'}, ${card.name}`}
         tabIndex={-1}
         onMouseDown={leaveFocus}

@@ -1,5 +1,5 @@
 /** Where the focus was before something took it, and before whatever that was in took it. */
-interface FocusOrigin {
+export interface FocusOrigin {
   element: Element | null
   earlier?: FocusOrigin
 }
