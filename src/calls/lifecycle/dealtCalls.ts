@@ -85,5 +85,6 @@ export function settleCall(id: string): boolean {
 /** The other devices fall silent. Those that are away read it in the archive, beside the invitation. */
 export function tellOwnDevices(step: CallStep & ('accept' | 'reject'), id: string): Promise<void> {
   noteDealtWith(id)
+  takeBackMissed(id) // the first invitation may have found this device unconfirmed
   return sendCallNotice(bareJid(getLocalJid()), callStep(step, id), xml('store', { xmlns: NS.HINTS }))
 }

@@ -1,4 +1,5 @@
-import { noteCallEvent } from '@/calls/lifecycle/callNotes'
+import { missedLineId, noteCallEvent } from '@/calls/lifecycle/callNotes'
+import { isDealtWithById } from '@/calls/lifecycle/dealtCalls'
 import { mayCall } from '@/calls/lifecycle/incomingProposal'
 import { LONGEST_WAIT_MS } from '@/calls/lifecycle/noAnswer'
 import { renewSession } from '@/calls/sealing/renewSession'
@@ -52,7 +53,7 @@ function isOfferKnown(peer: string, kind: string): boolean {
  * reason, the chat says so, as for a text.
  */
 export function noteUnheard(invitation: Element, kind: keyof typeof KINDS, why?: Closed['why']): void {
-  const { from = '' } = invitation.attrs
+  const { from = '', id = '' } = invitation.attrs // of a call: its own, by which another device says that it was taken
   const header = invitation.getChild('encrypted', NS.OMEMO)?.getChild('header')
   if (!header || omemo.deviceId === null || !mayCall(from)) return
   const peer = bareJid(from)
@@ -63,15 +64,16 @@ export function noteUnheard(invitation: Element, kind: keyof typeof KINDS, why?:
   if (!reason && isForUs) return void hearAgain(from, why)
   const { fromNew, toNew, lasts } = KINDS[kind]
   if (reason) askAgainOnceConfirmed(from, lasts)
-  if (kind !== 'call' && isOfferKnown(peer, kind)) return
+  if (kind === 'call' ? isDealtWithById(id, peer) : isOfferKnown(peer, kind)) return
   const body = reason ? fromNew : toNew
-  noteCallEvent(peer, kind === 'call' ? 'missed' : 'offer', {
+  const isNoted = noteCallEvent(peer, kind === 'call' ? 'missed' : 'offer', {
+    ...(kind === 'call' && id && { id: missedLineId(id) }),
     body,
     ts,
     ...(reason && { omemoTrustHelp: true, senderDevice }),
   })
   // Nothing has rung: whoever looks elsewhere learns of it as of a text.
-  void onIncomingMessage({ peerJid: peer, body, mine: false, fromArchive: false, inserted: true })
+  if (isNoted) void onIncomingMessage({ peerJid: peer, body, mine: false, fromArchive: false, inserted: true })
 }
 
 /** Whoever still waits for an answer invites each device anew that comes online. */
