@@ -87,7 +87,9 @@ function onPeer(call: Call, element: Element, from: string): void {
     callReport('warn', step === 'reject' ? 'собеседник отклонил звонок' : 'звонок отозван')
     if (step === 'retract' && direction === 'incoming' && isUnanswered(session)) noteMissed(session)
     if (step === 'reject' && calling) tellOtherDevices(call, 'reject')
-    endLocally(call, 'ended')
+    // He gave up as the user answered, who else would take it for a fault.
+    const isLate = step === 'retract' && direction === 'incoming' && state === 'connecting' && !call.everConnected
+    endLocally(call, 'ended', isLate ? 'Собеседник уже положил трубку' : undefined)
   } else if (step === 'busy' && calling) {
     log.info('call', '[call] peer busy')
     callReport('warn', 'собеседник занят другим звонком')
