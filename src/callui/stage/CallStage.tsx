@@ -20,6 +20,8 @@ interface CallStageProps {
   expanded?: boolean
   /** Without one it is only a picture. */
   onTap?: () => void
+  /** Tab passes it by: something else is more urgent. */
+  skipped?: boolean
 }
 
 const silent = () => 0
@@ -54,6 +56,7 @@ export function CallStage(props: CallStageProps) {
   return (
     <div
       {...(onTap && pressable(label, expanded, onTap))}
+      {...(props.skipped && { tabIndex: -1 })}
       className={`call-scene${small ? ' call-scene-small' : ''}`}
       data-scene={scene}
     >

@@ -137,7 +137,7 @@ function Note({ children }: { children: ReactNode }) {
 const fanLabel = ({ fanOpen }: CallCardState) => (fanOpen ? 'Скрыть функции звонка' : 'Функции звонка')
 
 function Scene({ card, act, voices, small }: CallCardProps & { small?: boolean }) {
-  const { scene, name, fanOpen, state } = card
+  const { scene, name, fanOpen, state, ringsHere } = card
   return (
     <CallStage
       {...voices}
@@ -147,6 +147,7 @@ function Scene({ card, act, voices, small }: CallCardProps & { small?: boolean }
       label={fanLabel(card)}
       expanded={fanOpen}
       onTap={state !== 'ended' && hasFunctions(card) ? act.toggleFan : undefined}
+      skipped={ringsHere}
     />
   )
 }
