@@ -12,6 +12,8 @@ export interface CallSession {
   readonly media: readonly CallMedia[]
   readonly state: CallState
   readonly startedAt: number
+  /** Both called each other at once, and the user's own call became this one. */
+  readonly crossed?: true
   /** Why it failed or ended, or a warning while it goes on. */
   readonly error?: string
   /** A hint while it waits for the microphone, or for somebody to ring. */

@@ -123,7 +123,15 @@ export async function onProposal(
   const media = crossing ? live.session.media : offered
   startCallReport(`Входящий звонок от ${from}`)
   callReport('info', 'медиа в приглашении:', media)
-  const session: CallSession = { id, peerJid, direction: 'incoming', media, state: 'ringing', startedAt: Date.now() }
+  const session: CallSession = {
+    id,
+    peerJid,
+    direction: 'incoming',
+    media,
+    state: 'ringing',
+    startedAt: Date.now(),
+    ...(crossing && { crossed: true }),
+  }
   const call = newCall(session, 'responder', from)
   if (initiate) call.parkedInitiate = { from, jingle: initiate }
   untilOver(call, () => {

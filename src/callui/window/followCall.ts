@@ -1,7 +1,15 @@
 import { callController } from '@/calls/lifecycle/callController'
 import { type CallEvent, type CallSession, hasBroken, isLiveCall } from '@/calls/lifecycle/callSession'
 import { markCallPip } from '@/callui/bar/callPipDocks'
-import { CALL_LINGER_MS, callForm, newCallView, patchCallView, ringsHere, useCallView } from '@/callui/callView'
+import {
+  CALL_LINGER_MS,
+  type CallView,
+  callForm,
+  newCallView,
+  patchCallView,
+  ringsHere,
+  useCallView,
+} from '@/callui/callView'
 import { talkOnInCabin } from '@/callui/more/callToCabin'
 import { offerWayBack } from '@/callui/more/wayBack'
 import { callVerificationCode } from '@/callui/stage/verificationCode'
@@ -24,10 +32,15 @@ function readCode(id: string): void {
   else setTimeout(readCode, CODE_AGAIN_MS, id)
 }
 
+/** Whoever was silent in a call that became this one is silent here: nobody is heard by surprise. */
+function firstView({ crossed }: CallSession, { micOn, silencesRooms }: CallView): CallView {
+  return { ...newCallView(), minimized: callController.minimized, ...(crossed && { micOn, silencesRooms }) }
+}
+
 function onState(session: CallSession): void {
   const known = useCallView.getState()
   const isNew = session.id !== known.call?.id
-  const before = isNew ? { ...newCallView(), minimized: callController.minimized } : known
+  const before = isNew ? firstView(session, known) : known
   const { state } = session
   const lingering = state === 'ended' && !isNew && callForm(before) === 'card'
   clearTimeout(farewell)
