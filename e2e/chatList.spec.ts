@@ -159,6 +159,16 @@ test('whoever is sought is found by the sound of the name, also in the archive a
   await expect(row(boris.name)).toBeVisible()
   await row(clara.name).click()
   await expect(row(boris.name)).toBeHidden()
+
+  // Nobody has that name. Whoever only wrote it isn't meant.
+  await page.getByRole('searchbox').fill('где')
+  await expect(page.getByRole('button', { name: 'Ты где?' })).toBeVisible()
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('searchbox')).toBeFocused()
+  await expect(page.getByRole('region', { name: clara.name })).toBeVisible()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('region', { name: boris.name })).toBeVisible()
 })
 
 test('chats are sorted into folders and the archive, renamed and deleted', async ({ people }) => {

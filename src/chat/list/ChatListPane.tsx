@@ -31,12 +31,14 @@ const CONNECTION_HINTS: Partial<Record<ConnectionState, string>> = {
   offline: 'Не в сети',
 }
 
-const ROWS = 'button.chat-row, .message-hit'
+const CHATS = 'button.chat-row'
+const ROWS = `${CHATS}, .message-hit`
 
+/** Enter means somebody of that name. To a text that only says it the arrows lead: its chat is another person's. */
 function onKey(event: KeyboardEvent<HTMLElement>): void {
   const { key, target, currentTarget, nativeEvent } = event
   const isSearch = target instanceof HTMLInputElement && target.type === 'search' && target.value.trim() !== ''
-  if (key === 'Enter' && isSearch && !nativeEvent.isComposing) currentTarget.querySelector<HTMLElement>(ROWS)?.click()
+  if (key === 'Enter' && isSearch && !nativeEvent.isComposing) currentTarget.querySelector<HTMLElement>(CHATS)?.click()
   else walkRows(event, ROWS)
 }
 
@@ -54,7 +56,7 @@ export function ChatListPane({ account, onOpenChat }: ChatListPaneProps) {
   /** The button goes with the archive: whoever has no pointer goes on at the first chat. */
   const leaveArchive = () => {
     flushSync(() => patchChatScreen({ archiveView: false }))
-    document.getElementById(rowsId)?.querySelector<HTMLElement>('button.chat-row')?.focus({ preventScroll: true })
+    document.getElementById(rowsId)?.querySelector<HTMLElement>(CHATS)?.focus({ preventScroll: true })
   }
   return (
     <aside className="chat-list" aria-label="Чаты" onKeyDown={onKey}>
