@@ -76,11 +76,22 @@ describe('ContextMenu', () => {
     ['petr', 'Clara Petrova'],
     ['boris i', 'boris ivanov'],
     ['olga', undefined],
-  ])('typing %s and Enter chooses %s', (letters, name) => {
-    open(['Избранное', 'boris', 'boris ivanov', 'Clara Petrova'].map((id) => item(id)))
-    for (const letter of letters) press(letter)
+  ])('typing %s and Enter chooses %s, however slowly', (letters, name) => {
+    const now = vi.spyOn(performance, 'now')
+    open(['Избранное', 'anna', 'boris', 'boris ivanov', 'Clara Petrova'].map((id) => item(id)))
+    let at = 0
+    for (const letter of letters) {
+      now.mockReturnValue((at += 3000))
+      press(letter)
+    }
     press('Enter')
     expect(chosen.mock.calls).toEqual(name ? [[name]] : [])
+  })
+
+  it.each(['Backspace', 'Home'])('after a wrong letter, %s lets one go on', (key) => {
+    open(['anna', 'boris'].map((id) => item(id)))
+    for (const each of ['о', key, 'b', 'Enter']) press(each)
+    expect(chosen.mock.calls).toEqual([['boris']])
   })
 
   it('leaves the arrows to a slider in the header', () => {

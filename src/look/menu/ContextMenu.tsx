@@ -32,8 +32,6 @@ interface ContextMenuProps {
 }
 
 const DRAG_TO_CLOSE = 72
-/** Letters that follow each other so soon are one word. */
-const SAME_WORD_MS = 1000
 
 const itemButtons = (menu: Element) => [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')]
 
@@ -44,7 +42,7 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
   )
   const [typing] = useState(isEditingField)
   const headerRef = useRef<HTMLDivElement>(null)
-  const typed = useRef({ word: '', at: -Infinity })
+  const typed = useRef('')
   const safe = items.filter((item) => !item.danger)
   const danger = items.filter((item) => item.danger)
   const ordered = [...safe, ...danger]
@@ -56,13 +54,15 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
     onClose()
   }
 
-  /** Whoever types a name comes to it. One that isn't there leaves nothing chosen, or Enter would take another. */
-  const lookFor = (letter: string, menu: HTMLElement, buttons: readonly HTMLElement[]) => {
-    const isSameWord = performance.now() - typed.current.at < SAME_WORD_MS
-    const word = (isSameWord ? typed.current.word : '') + letter
-    typed.current = { word, at: performance.now() }
-    const found = buttons.find((button) => isEnabled(button) && hasWordThatBegins(button.textContent, word))
-    ;(found ?? menu).focus()
+  /**
+   * Whoever types a name comes to it. One that isn't there leaves nothing chosen, or Enter would take another. However
+   * slowly the letters come, they are one word: the last one of a name leads to nobody else.
+   */
+  const lookFor = (word: string, menu: HTMLElement, buttons: readonly HTMLElement[]) => {
+    typed.current = word
+    const begins = word.trim()
+    const found = buttons.find((button) => isEnabled(button) && hasWordThatBegins(button.textContent, begins))
+    ;((begins && found) || menu).focus()
   }
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
@@ -70,10 +70,11 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
     const focused = document.activeElement
     const index = buttons.findIndex((button) => button === focused)
     const { key, ctrlKey, altKey, metaKey } = event
-    const isLetter = key.length === 1 && (key !== ' ' || performance.now() - typed.current.at < SAME_WORD_MS)
-    if (isLetter && !ctrlKey && !altKey && !metaKey && !isEditingField()) {
+    const word = typed.current
+    const isLetter = key.length === 1 && (word !== '' || key !== ' ')
+    if ((isLetter || (word && key === 'Backspace')) && !ctrlKey && !altKey && !metaKey && !isEditingField()) {
       event.preventDefault()
-      lookFor(key, event.currentTarget, buttons)
+      lookFor(isLetter ? word + key : word.slice(0, -1), event.currentTarget, buttons)
       return
     }
     if (index >= 0 && (event.key === 'Enter' || event.key === ' ')) {
@@ -85,6 +86,7 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
     const action = menuKeyAction(event, focused, controls)
     if (!action) return
     event.preventDefault()
+    typed.current = ''
     if (action === 'close') onClose()
     else moveTarget([...controls, ...buttons], focused, action)?.focus()
   }
