@@ -37,9 +37,15 @@ test('of two devices in a room the one that talks is shown and reached', async (
   const before = phone.received.length
   phone.send(`<presence xmlns="jabber:client" to="${room}/anna">${talks}</presence>`)
   await expect.poll(() => phone.received.slice(before).join()).toContain('<content')
-  expect(phone.received.slice(before).join()).toMatch(
-    new RegExp(`<talking[^>]* device=['"]${desk.address.replaceAll('.', '\\.')}`),
-  )
+  // Nor does one that only comes in, whatever order the server keeps them in.
+  for (const silent of ['tablet', 'watch', 'laptop', 'television']) await enter(anna, silent)
+  const named = [
+    ...phone.received
+      .slice(before)
+      .join()
+      .matchAll(/<talking[^>]* device=['"]([^'"]*)/g),
+  ]
+  expect(new Set(named.map(([, device]) => device))).toEqual(new Set([desk.address]))
 
   // The phone still talks when the computer has left the call.
   const seen = other.received.length

@@ -18,6 +18,9 @@ local function put_first(event)
 		if begins(stanza) or not talks(occupant:get_presence()) then occupant.jid = stanza.attr.from; end
 		return;
 	end
+	-- Who comes in or listens on another device takes nothing from the one that talks. A device whose line broke still
+	-- counts as talking for a while, and isn't to be put before it.
+	if occupant.jid ~= stanza.attr.from and talks(occupant:get_presence()) then return; end
 	-- Who leaves the call on one device may talk on through another.
 	for address, presence in occupant:each_session() do
 		if address ~= stanza.attr.from and talks(presence) then occupant.jid = address; end
