@@ -3,9 +3,13 @@ import { useChatScreen } from '@/chat/chatScreenStore'
 import { chatContextMenuItems } from '@/chat/menus/chatMenuItems'
 import { deleteChat } from '@/chat/menus/clearChats'
 import { useSession } from '@/core/session/sessionStore'
+import { shareContact } from '@/chat/menus/shareContact'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { cancelSignalQueue } from '@/crypto/signalmode/signalQueue'
+import { sendChatMessage } from '@/xmpp/sending/sendText'
 
 vi.mock('@/crypto/signalmode/signalQueue', { spy: true })
+vi.mock('@/xmpp/sending/sendText', { spy: true })
 
 beforeEach(() => {
   useSession.setState({ jid: 'me@x.y/phone', conn: 'online' })
@@ -27,6 +31,13 @@ it('offers only what makes sense for the chat', () => {
   expect(offered('home@groups.x.y')).toEqual(['delete'])
   expect(offered('me@x.y')).toEqual([])
   expect(item('me@x.y', 'rename')?.label).toBe('Переименовать (локально)')
+})
+
+it('shares somebody without the name that he has only here', async () => {
+  const send = vi.mocked(sendChatMessage).mockResolvedValue('sent')
+  useChatPrefs.getState().setNickname('anna@x.y', 'Анна-зануда')
+  await shareContact('anna@x.y', 'home@groups.x.y')
+  expect(send).toHaveBeenCalledWith('home@groups.x.y', 'Контакт: anna\nxmpp:anna@x.y')
 })
 
 it('leaves the contacts alone unless the chat is with a stranger', () => {
