@@ -116,15 +116,15 @@ test('whoever was refused isn’t asked about again, and gets nothing by the nex
   expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test', 'dima@kavinta.test'])
 })
 
-test('whoever refuses somebody here hears that his other devices go on by themselves', () => {
+test('whoever has another device reads before he allows all that it may keep somebody out', () => {
+  const note = () => document.querySelector('[role=dialog] p.ui-hint')?.textContent
+  members('boris', 'gleb')
+  expect(note()).toBeUndefined()
+  press('Позже')
   rememberDeviceIds(anna, [1, 2])
   onTestFinished(() => rememberDeviceIds(anna, [1]))
-  const note = () => document.querySelector<HTMLElement>('[role=dialog] p.ui-hint')!
-  members('boris', 'gleb')
-  expect(note().style.visibility).toBe('hidden')
-  press('Не разрешать')
-  expect(note().style.visibility).toBe('visible')
-  expect(note().textContent).toBe('На других ваших устройствах это решается отдельно.')
+  press('Проверить участников')
+  expect(note()).toBe('Отказ действует только на том устройстве, где вы отказали.')
 })
 
 test('whoever refused everybody still finds the way to let somebody read', () => {

@@ -7,7 +7,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { askInPause } from '@/core/window/writing'
 import { knownDeviceIds } from '@/crypto/manager/deviceLists'
 import { GroupOmemoApprovalDialog } from '@/crypto/screens/GroupOmemoApprovalDialog'
-import { DECIDED_APART, useLeftOut, useRecipientsApproval } from '@/crypto/screens/recipientsReview'
+import { REFUSED_APART, useLeftOut, useRecipientsApproval } from '@/crypto/screens/recipientsReview'
 import { Button } from '@/look/controls/Button'
 import { Icon } from '@/look/icons/Icon'
 import { useLinkedViewer } from '@/media/map/useOwnSharerNames'
@@ -98,7 +98,7 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
           members={review.members}
           error={error}
           showsPlace={showsPlace}
-          refusalNote={knownDeviceIds(account).length > 1 ? DECIDED_APART : undefined}
+          refusalNote={!isCabinRoom(room) && knownDeviceIds(account).length > 1 ? REFUSED_APART : undefined}
           onApprove={() => ifStillOpen(approve)}
           onDecide={isCabinRoom(room) ? undefined : (...word) => ifStillOpen(() => decide(...word))}
           onDismiss={hide}

@@ -99,15 +99,7 @@ export function GroupOmemoApprovalDialog(props: GroupOmemoApprovalDialogProps) {
         {showsPlace && ' Они увидят и ваше место на карте.'}
       </p>
       <ApprovalMembers label={cabin ? 'Участники каюты' : 'Участники группы'} members={members} onDecide={onDecide} />
-      {refusalNote && (
-        // Keeps its place before, or the list would move under the next press.
-        <p
-          className="ui-hint"
-          style={{ visibility: members.some(({ word }) => word === 'refused') ? 'visible' : 'hidden' }}
-        >
-          {refusalNote}
-        </p>
-      )}
+      {refusalNote && <p className="ui-hint">{refusalNote}</p>}
       {error && <Notice tone="error">{error}</Notice>}
     </Dialog>
   )

@@ -61,6 +61,8 @@ export function groupRecipientsReview(account: string, room: string): Recipients
 
 /** A word about a reader holds on this device alone. */
 export const DECIDED_APART = 'На других ваших устройствах это решается отдельно.'
+/** For the question itself: whom the phone keeps out, a new computer asks about like anybody else. */
+export const REFUSED_APART = 'Отказ действует только на том устройстве, где вы отказали.'
 
 const HASTE_MS = 1000
 
