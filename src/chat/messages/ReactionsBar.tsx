@@ -47,9 +47,9 @@ type BarProps = Pick<MessageRowProps, 'chat' | 'message'>
 
 function Reactions({ chat: { peer, account, actions }, message }: BarProps) {
   const reactions = Object.entries(message.reactions ?? {}).filter(([, people]) => people.length > 0)
-  const names = useNames(() => reactions.map(([, people]) => reactorNames(peer, account, people)).join('\n')).split(
-    '\n',
-  )
+  const names = useNames(() =>
+    reactions.map(([, people]) => reactorNames(peer, account, people, message)).join('\n'),
+  ).split('\n')
   return reactions.map(([emoji, people], at) => (
     <button
       key={emoji}

@@ -3,6 +3,7 @@ import { deliveryState } from '@/chat/messages/deliveryState'
 import { isFollowUp } from '@/chat/messages/listModel'
 import { encryptionLabel, isUnproven, showsOpenLock } from '@/chat/messages/messageEncryption'
 import { reactionPickerBox } from '@/chat/messages/ReactionPicker'
+import { allReactors } from '@/chat/messages/reactors'
 import { readersInDoubt } from '@/chat/messages/readersInDoubt'
 import { quotedText, replyAuthorLabel } from '@/chat/messages/replyAuthor'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -109,6 +110,13 @@ test.each<[string, string | undefined, Partial<ChatMessage> | undefined]>([
   ['📎 Файл', LINK, undefined],
 ])('a quote reads "%s"', (text, replyToBody, quoted) => {
   expect(quotedText(message({ replyToBody, ts: 10 }), quoted && message(quoted))).toBe(text)
+})
+
+test('a heart that was given to the former words says so', () => {
+  const [anna, boris, gleb] = ['anna@a.test', 'boris@a.test', 'gleb@a.test'] as const
+  const reactedAt = { [anna]: 4, [boris]: 6 } // an earlier version doesn't tell when
+  const edited = message({ editedAt: 5, reactions: { '❤️': [anna, boris, gleb] }, reactedAt })
+  expect(allReactors('dacha@groups.a.test', boris, edited)).toBe(`❤️ ${anna} (до правки), вы, ${gleb}`)
 })
 
 test('whoever read a text before it was edited knows its new words once he has read or written something newer', () => {
