@@ -76,13 +76,13 @@ const LONGEST_ROOM_NAME = 40
 /** Anybody in a group can give it a name, and to look at each sign of a megabyte takes seconds. */
 const LOOKED_AT = 1000
 
+/** A name as everybody types it: not every keyboard asks for the coloured picture of a sign. */
+const asTyped = (name: string): string => name.toLowerCase().normalize().replaceAll('\uFE0F', '')
+
 /** The signs of a name like "❤️❤️" or "Οικογένεια", each by its number in four places; none of mere punctuation. */
 const numbersOfSigns = (name: string): string =>
   Array.from(
-    name
-      .toLowerCase()
-      .normalize()
-      .replaceAll('\uFE0F', '') // not every keyboard asks for the coloured picture
+    asTyped(name)
       .replace(/[\p{P}\p{Z}\p{C}\p{ASCII}]+/gu, '-')
       .replace(/^-|-$/g, ''),
   )
@@ -90,7 +90,10 @@ const numbersOfSigns = (name: string): string =>
     .map((sign) => sign.codePointAt(0)!.toString(36).padStart(4, '0'))
     .join('')
 
-/** The local part that a group of this name gets: whoever types the name again is led to the same one. */
+/**
+ * The local part that a group of this name gets: whoever types the name again is led to the same one. Names that differ
+ * only by a sign share it.
+ */
 export function localPartOf(title: string): string {
   const name = title.slice(0, LOOKED_AT)
   const words = name
@@ -102,3 +105,19 @@ export function localPartOf(title: string): string {
   if (local.startsWith(CABIN_ROOM_PREFIX)) return `group-${local}`
   return local || `room-${numbersOfSigns(name) || Date.now().toString(36)}`
 }
+
+/** The one that a group gets where another one has that already, as "Семья 🎂" beside "Семья". */
+export function exactLocalPartOf(title: string): string {
+  // A room that is known by its address alone has "моя-семья" for a name.
+  const signs = Array.from(
+    asTyped(title.slice(0, LOOKED_AT))
+      .trim()
+      .replace(/[\s-]+/g, '-'),
+  )
+  const sum = signs.reduce((before, sign) => (before * 1_000_003 + sign.codePointAt(0)!) % 4_294_967_291, 0)
+  return `${localPartOf(title)}-${sum.toString(36)}`
+}
+
+/** Whether typing this title leads to the room. */
+export const isTitleOf = (title: string, room: string): boolean =>
+  [localPartOf(title), exactLocalPartOf(title)].includes(localPart(room))

@@ -7,7 +7,7 @@ import { searchSnippet } from '@/chat/list/searchLoadedMessages'
 import { parseContactCard } from '@/chat/text/contactCard'
 import { linkifyText } from '@/chat/text/linkify'
 import { withoutMarkPiles } from '@/core/incomingBounds'
-import { isJidShaped, localPartOf } from '@/core/jid'
+import { exactLocalPartOf, isJidShaped } from '@/core/jid'
 import { redactLogText } from '@/core/log/redaction'
 import { cutFileName, sanitizeFileName } from '@/core/platform/safeFileName'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -41,7 +41,7 @@ const readers: Record<string, (text: string) => unknown> = {
   messagePreviewText: (body) =>
     messagePreviewText({ id: '1', from: '', to: '', ts: 0, mine: false, body } as ChatMessage),
   notificationText: (body) => notificationText({ body }),
-  'a subject': localPartOf,
+  'a subject': exactLocalPartOf,
   'a reaction': (text) =>
     parseReactions(xml('message', { from: 'a@b' }, xml('reactions', { id: '1' }, xml('reaction', {}, text)))),
   'a link': (text) => media(`https://a.test/${text}`),

@@ -1,4 +1,4 @@
-import { bareJid, isCabinRoom, localPart, localPartOf } from '@/core/jid'
+import { bareJid, isCabinRoom, isTitleOf } from '@/core/jid'
 import { findContact } from '@/core/session/contactList'
 import type { SessionState } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
@@ -25,7 +25,7 @@ function nameForFriends({ contacts, getMucMemberBareJids }: SessionState, peer: 
     room.mucJoined &&
     room.mucOccupants?.length === 1 &&
     getMucMemberBareJids(peer).length === 0
-  return isAlone && localPartOf(room.name) === localPart(peer) ? room.name : ''
+  return isAlone && isTitleOf(room.name, peer) ? room.name : ''
 }
 
 /** Says at the head of the messages what the archive still holds. */

@@ -1,4 +1,4 @@
-import { bareJid, isJidShaped, jidResource, localPart, localPartOf } from '@/core/jid'
+import { bareJid, isJidShaped, isTitleOf, jidResource, localPart } from '@/core/jid'
 import { retryPendingMucDecrypt } from '@/core/ports'
 import { russianOrder } from '@/core/russianOrder'
 import { type Contact, type MucMember, type TroubledVoiceLink, withCabinKind } from '@/core/session/contact'
@@ -194,7 +194,7 @@ export function roomOperations(set: SetSession, get: GetSession): RoomOperations
     setRoomSubject: (room, subject) =>
       change(room, ({ kind = 'group', name }) => {
         // Anybody in a group can set one. Named like a contact, it would stand in the list as another one of him.
-        const isName = kind === 'cabin' ? subject !== '' : localPartOf(subject) === localPart(room)
+        const isName = kind === 'cabin' ? subject !== '' : isTitleOf(subject, room)
         return { kind, subject, name: isName ? subject : name }
       }),
   }

@@ -1,6 +1,7 @@
 import { confirmAction } from '@/core/ask/confirm'
+import { givenName } from '@/core/chatprefs/chatName'
 import { makeId } from '@/core/ids'
-import { bareJid, localPartOf } from '@/core/jid'
+import { bareJid, exactLocalPartOf, localPartOf } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { wireText } from '@/core/protocol/wireText'
@@ -94,6 +95,18 @@ async function enterUnlisted(room: string, name: string, kind: 'group' | 'channe
 }
 
 /**
+ * Where the room of that name is, or would be. Who has "Семья" and asks for "Семья 🎂" means another one, with other
+ * people in it.
+ */
+async function addressOf(name: string): Promise<string> {
+  const exact = exactLocalPartOf(name)
+  const [room, another] = [localPartOf(name), exact].map((local) => `${local}@${mucServiceHost()}`) as [string, string]
+  const known = contactOf(room)
+  if (known) return [known.name, givenName(room)].some((title) => exactLocalPartOf(title) === exact) ? room : another
+  return contactOf(another) || (await mucRoomExists(another)) ? another : room
+}
+
+/**
  * Creates a room with that name, or opens the existing one. Answers its address; an empty one when the user declines to
  * join.
  */
@@ -106,7 +119,7 @@ export const enterGroupNamed = (name: string): Promise<string> => openRoomNamed(
 async function openRoomNamed(typedName: string, kind: 'group' | 'channel', mayCreate: boolean): Promise<string> {
   const name = wireText(typedName).trim()
   if (!name) throw new Error('Укажите название')
-  const room = `${localPartOf(name)}@${mucServiceHost()}`
+  const room = await addressOf(name)
   const known = contactOf(room)
   if (!known?.mucJoined) forgetLasting(room)
   if (known) {

@@ -9,7 +9,7 @@ import { xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { eventTakers } from '@/xmpp/ports'
 import { followBookmarks, loadBookmarksAndJoin, removeBookmark, upsertBookmark } from '@/xmpp/rooms/bookmarks'
-import { createMucRoom } from '@/xmpp/rooms/createRoom'
+import { createMucRoom, enterGroupNamed } from '@/xmpp/rooms/createRoom'
 import { mucRoomExists } from '@/xmpp/rooms/lastingRooms'
 import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
@@ -45,6 +45,27 @@ test('a new room is open, shows who is in it, and keeps its name', async () => {
   await leaveMuc(room)
   await loadBookmarksAndJoin()
   expect(contact(room)).toMatchObject({ name, mucJoined: true })
+})
+
+test('who has a group and makes one whose name differs by a smiley gets another, which friends find by that name', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const name = `Семья ${anna!.name}`
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  const family = await createMucRoom(name)
+  const surprise = await createMucRoom(`${name} 🎂`)
+  expect(surprise).not.toBe(family)
+  expect(contact(surprise)).toMatchObject({ name: `${name} 🎂`, mucJoined: true })
+  useChatPrefs.getState().patch(family, { nickname: 'Наши!' })
+  expect(await Promise.all([name.toLowerCase(), `${name}  🎂`].map((title) => createMucRoom(title)))).toEqual([
+    family,
+    surprise,
+  ])
+  await disconnectXmpp()
+
+  await connectXmpp({ user: boris!.name, password: boris!.password })
+  const entering = enterGroupNamed(`${name} 🎂`)
+  await vi.waitFor(() => useConfirmDialog.getState()!.answer(true))
+  expect(await entering).toBe(surprise)
 })
 
 test('whoever enters or leaves a group on one device does so on the other, without a new sign-in', async () => {
