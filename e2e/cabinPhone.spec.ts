@@ -6,7 +6,7 @@ import { giveKeyboard } from './support/keyboard'
 import { signInWithKeys } from './support/signIn'
 import { noiseSong } from './support/songEar'
 
-test('on a phone, what one presses in a cabin beside the keyboard is pressed, and a thumb that scrolls past moves no song', async ({
+test('on a phone, what one presses in a cabin beside the keyboard is pressed, a camera goes off from anywhere, and a thumb that scrolls past moves no song', async ({
   people,
 }) => {
   const [anna] = await people('anna')
@@ -26,6 +26,13 @@ test('on a phone, what one presses in a cabin beside the keyboard is pressed, an
   await expect(page.getByTitle('Включить микрофон')).toBeVisible()
   await expect(page.locator('body.kb-open')).toHaveCount(0)
   await press('Скрыть чат каюты')
+
+  await press(/^Камера$/)
+  await press(/^Чаты/)
+  await press('Выключить камеру')
+  await expect(page.getByRole('button', { name: 'Выключить камеру' })).toHaveCount(0)
+  await press(/^Открыть каюту/)
+  await expect(page.getByRole('button', { name: 'Камера', exact: true })).toHaveAttribute('aria-pressed', 'false')
 
   await press('TREsic')
   const { name, buffer } = noiseSong(60)

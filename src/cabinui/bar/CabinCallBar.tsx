@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useSyncExternalStore } from 'react'
-import { loadRoomScreens } from '@/cabinmedia/meshDoor'
+import { loadRoomCalls, loadRoomScreens } from '@/cabinmedia/meshDoor'
 import { cabinScreenState, onCabinScreenState } from '@/cabinmedia/state/cabinMediaState'
 import { attempt } from '@/cabinui/attempt'
 import { useCabinBar } from '@/cabinui/bar/barDoor'
@@ -17,7 +17,9 @@ import { IconButton } from '@/look/controls/IconButton'
 import './bar.css'
 
 const useSharing = () => useSyncExternalStore(onCabinScreenState, () => cabinScreenState().sharing)
+const useCamera = () => useSyncExternalStore(onCabinScreenState, () => cabinScreenState().self.cam)
 
+const stopCamera = async () => (await loadRoomCalls()).setCamera(false)
 const stopSharing = async () => (await loadRoomScreens()).stopSharing()
 
 /** What whoever talks in a cabin needs wherever he looks. */
@@ -87,6 +89,7 @@ export function CabinCallBar({ onOpenCabin }: { onOpenCabin: () => void }) {
   // Only the cabin's screen asks him who may hear him.
   const isUnheard = useCabinSnapshot((cabins) => cabins.voice === 'off' && cabins.notice === RECIPIENT_REVIEW_NOTICE)
   const sharing = useSharing()
+  const camOn = useCamera()
   const room = useCabinSnapshot((cabins) => cabins.current ?? '')
   useRoomForBar(isOpen)
   useGuestToast(room, onOpenCabin)
@@ -105,6 +108,17 @@ export function CabinCallBar({ onOpenCabin }: { onOpenCabin: () => void }) {
         {isUnheard && <b>{UNHEARD}</b>}
       </button>
       {inVoice && <VoiceSwitches />}
+      {camOn && (
+        <IconButton
+          icon="camera"
+          size={18}
+          label="Выключить камеру"
+          title="Вас видят в каюте · Выключить камеру"
+          className="cabin-call-camera"
+          data-farewell
+          onClick={() => attempt(stopCamera)}
+        />
+      )}
       {sharing && (
         <IconButton
           icon="screen-stop"
