@@ -20,10 +20,12 @@ export function GeoMiniButton({ peer }: { peer: string }) {
       onClick={() => openGeoMap(peer)}
     >
       <Icon name="globe" size={18} />
-      {sharing
-        .slice(0, MOST_ICONS)
-        .map(({ icon }) => geoIcon(icon).emoji)
-        .join('')}
+      <span className="geo-mini-people">
+        {sharing
+          .slice(0, MOST_ICONS)
+          .map(({ icon }) => geoIcon(icon).emoji)
+          .join('')}
+      </span>
     </button>
   )
 }
