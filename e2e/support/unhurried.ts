@@ -3,10 +3,12 @@ import type { Keyboard, Locator, Page } from '@playwright/test'
 /** The program takes two presses within this time, at one place, for one. */
 const SECOND_LOOK_MS = 550
 const SAME_PLACE_PX = 36
+/** Or so long where the first one closed what it met. */
+const LAST_LOOK_MS = 1650
 
 declare global {
   interface Window {
-    lastClick?: { at: number; x: number; y: number }
+    lastClick?: { at: number; x: number; y: number; closes: Element | null }
     lastKey?: { at: number; key: string }
   }
 }
@@ -15,7 +17,10 @@ declare global {
 export function rememberLastClick(): void {
   window.addEventListener(
     'click',
-    ({ timeStamp: at, clientX: x, clientY: y, detail }) => detail && (window.lastClick = { at, x, y }),
+    ({ timeStamp: at, clientX: x, clientY: y, detail, target }) => {
+      const closes = (target as Element).closest('[data-farewell], [role="menuitem"]')
+      if (detail) window.lastClick = { at, x, y, closes }
+    },
     true,
   )
   window.addEventListener('keydown', ({ timeStamp: at, key }) => (window.lastKey = { at, key }), true)
@@ -33,14 +38,14 @@ async function lookBetweenKeys(page: Page | undefined, key: string): Promise<voi
 }
 
 /** How long somebody looks before he presses at the same place again. */
-function timeToLook(element: Element, [pause, near]: [number, number]): number {
+function timeToLook(element: Element, [pause, near, lastPause]: [number, number, number]): number {
   const last = window.lastClick
   const { left, top, width, height } = element.getBoundingClientRect()
   const [x, y] = [left + width / 2, top + height / 2]
   // What is out of reach is scrolled first, perhaps to that very place.
   const isInReach = element.contains(document.elementFromPoint(x, y))
   const isNear = last && (!isInReach || Math.hypot(x - last.x, y - last.y) < near)
-  return isNear ? pause - (performance.now() - last.at) : 0
+  return isNear ? (last.closes?.isConnected === false ? lastPause : pause) - (performance.now() - last.at) : 0
 }
 
 /** In the list of chats the program takes a press for the one that has just stood there. */
@@ -69,7 +74,8 @@ export function lookBetweenPresses(page: Page): void {
   for (const name of ['click', 'check', 'uncheck', 'tap'] as const) {
     const press = locators[name]
     locators[name] = async function (this: Locator, options) {
-      const wait = await this.evaluate(timeToLook, [SECOND_LOOK_MS, SAME_PLACE_PX] as [number, number], options)
+      const looks: [number, number, number] = [SECOND_LOOK_MS, SAME_PLACE_PX, LAST_LOOK_MS]
+      const wait = await this.evaluate(timeToLook, looks, options)
       if (wait > 0) await new Promise((done) => setTimeout(done, wait))
       await this.evaluate(untilRowStands, LIST_STANDS_MS, options)
       return press.call(this, options)

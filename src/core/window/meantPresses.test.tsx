@@ -60,10 +60,11 @@ it('misses a button and meets it then, or met a veil that is gone', () => {
 })
 
 it.each([
-  ['that is gone with its call', true, 1],
-  ['that is still there', false, 2],
-])('a slow second press on a button %s', (_which, ends, clicks) => {
-  page.insertAdjacentHTML('beforeend', '<div data-farewell><button id="hang-up"></button></div>')
+  ['that is gone with its call', 'data-farewell', true, 1],
+  ['that is still there', 'data-farewell', false, 2],
+  ['of a menu, which has led to another one', 'role="menu"', true, 1],
+])('a slow second press on a button %s', (_which, place, ends, clicks) => {
+  page.insertAdjacentHTML('beforeend', `<div ${place}><button role="menuitem" id="hang-up"></button></div>`)
   const hangUp = document.getElementById('hang-up')!
   hangUp.addEventListener('click', clicked)
   press('hang-up')

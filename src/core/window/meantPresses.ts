@@ -15,6 +15,8 @@ const FIELD = 'input, textarea, select, [contenteditable]'
 const EACH_COUNTS = '[data-each-press]'
 /** What is pressed here may go, and leave its place to something else. */
 const WITH_FAREWELL = '[data-farewell], [data-farewell] button'
+/** A menu also goes, and the next one may lie under the hand that hasn't moved: whom to forward to. Keys choose slowly there. */
+const GOES_WHEN_PRESSED = `${WITH_FAREWELL}, [role="menuitem"]`
 
 interface FirstHalf {
   began: number
@@ -129,7 +131,7 @@ export function takeDoublePressesAsOne(page: Window = window): void {
     const { target, timeStamp: at, clientX: x, clientY: y, detail } = event
     if (detail === 0 || !isElement(target)) return // a key, a screen reader or the program itself
     if (isSecond && last) last.at = at // a third one belongs to them
-    else last = { began: at, at, x, y, target, fading: target.closest(WITH_FAREWELL) }
+    else last = { began: at, at, x, y, target, fading: target.closest(GOES_WHEN_PRESSED) }
     drop(event)
   }
   /** Whoever has written since looked there again: the next short text leaves within a second or two. */

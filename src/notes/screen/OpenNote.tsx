@@ -168,10 +168,12 @@ function NoteView({ note }: { note: Note }) {
       <div className="notes-note-foot">
         <span>Связать мысли: [[Название заметки]]</span>
         <Button
+          key={note.id}
           small
           kind="plain"
           icon="trash"
           disabled={blocked}
+          data-farewell
           // The next note stands there at once: a key that is held would take that too.
           onKeyDown={(event) => event.repeat && event.preventDefault()}
           onClick={() => trashOpenNote(workspace)}
