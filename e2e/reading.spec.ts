@@ -95,6 +95,17 @@ test('a search in a chat goes on into older pages, and the link that it finds ca
 
   await search.getByRole('searchbox').fill('велосипед')
   await expect(search.getByText('0', { exact: true })).toBeVisible()
+
+  // Whoever has found it closes the search to read on from there.
+  await search.getByRole('searchbox').fill('на день 5')
+  await expect(search.getByText('1/11')).toBeVisible()
+  for (const place of ['2/11', '3/11', '4/11']) {
+    await page.keyboard.press('Enter')
+    await expect(search.getByText(place)).toBeVisible()
+  }
+  await page.keyboard.press('Escape')
+  await expect(search).toBeHidden()
+  await expect(list(page).getByText('Погода на день 52')).toBeInViewport()
 })
 
 test('photos that open late push away nothing that one scrolled to, and each leads to the next', async ({ people }) => {

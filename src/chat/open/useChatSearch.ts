@@ -57,7 +57,8 @@ export interface ChatSearch {
 
 /** What the search in the open chat found, and the message that it should show. */
 export function useChatSearch(account: string, peer: string, messages: readonly ChatMessage[]): ChatSearch {
-  const query = useDeferredValue(useChatScreen((screen) => screen.chatSearchQuery))
+  const typed = useChatScreen((screen) => screen.chatSearchQuery)
+  const query = useDeferredValue(typed)
   const index = useChatScreen((screen) => screen.chatSearchIndex)
   const asked = useChatScreen((screen) => screen.searchTarget)
   const hits = useMemo(
@@ -65,7 +66,8 @@ export function useChatSearch(account: string, peer: string, messages: readonly 
     [messages, query],
   )
   const selected = Math.min(index, hits.length - 1)
-  const messageKey = hits[selected]
+  // Finds of the words before, or of a search just closed, would lead back to their first one.
+  const messageKey = typed === query ? hits[selected] : undefined
   const target = useMemo<SearchTarget | null>(() => {
     if (messageKey !== undefined) return { messageKey, requestId: index }
     return asked && sameBareJid(asked.account, account) && sameBareJid(asked.peer, peer) ? asked : null
