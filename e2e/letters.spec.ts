@@ -1,6 +1,6 @@
 import { devices, type Page } from '@playwright/test'
 import { confirmDevices } from './support/devices'
-import { middleOf, tap } from './support/fingers'
+import { clickTwice, middleOf, tap } from './support/fingers'
 import { enterGroup, typeGroupName } from './support/groups'
 import { expect, test } from './support/journey'
 import { caughtUp, signIn, signInWithKeys } from './support/signIn'
@@ -62,6 +62,17 @@ test('whatever was pressed with the mouse: what one types stands in the field, a
   await expect(field(here)).toBeFocused()
   await here.keyboard.type(' – дальше')
   await expect(field(here)).toHaveValue('Ok – дальше')
+
+  // A double click marks a word and begins an answer. Who wanted the word copies it, and takes the answer back.
+  await field(here).fill('')
+  await clickTwice(here, chat.getByText('Начало', { exact: true }))
+  await expect(chat.getByText('Ответ себе')).toBeVisible()
+  await expect(field(here)).toBeFocused()
+  await here.keyboard.press('Control+c')
+  await here.keyboard.press('Control+v')
+  await expect(field(here)).toHaveValue('Начало')
+  await here.keyboard.press('Escape')
+  await expect(chat.getByText('Ответ себе')).toBeHidden()
 })
 
 test('nobody is asked about devices while he writes on, but in a pause, and in the chat that it is about', async ({

@@ -12,7 +12,7 @@ export async function copyOrTell(text: string): Promise<void> {
 }
 
 /** What is marked, without the times: a code would end with one. */
-function markedText(selection: Selection): string {
+export function markedText(selection = getSelection()!): string {
   const { documentElement: page } = document
   page.toggleAttribute('data-copying', true)
   const text = selection.toString()

@@ -1,7 +1,9 @@
+import { useEffect } from 'react'
 import type { ReplyDraft } from '@/chat/drafts/replyDraft'
 import { shownNick } from '@/core/incomingBounds'
 import { localPart } from '@/core/jid'
 import { contentPreview } from '@/core/session/messagePreview'
+import { onEscape } from '@/core/window/shortcuts'
 import { IconButton } from '@/look/controls/IconButton'
 
 const SHOWN_LENGTH = 140
@@ -9,6 +11,7 @@ const SHOWN_LENGTH = 140
 /** The message being answered, above the answer. */
 export function ReplyPreview({ reply, onCancel }: { reply: ReplyDraft; onCancel: () => void }) {
   const { body, from, mine, mucNick, mediaKind = 'text' } = reply
+  useEffect(() => onEscape(() => document.activeElement?.closest('.composer') && onCancel()), [onCancel])
   return (
     <div className="composer-reply">
       <div>

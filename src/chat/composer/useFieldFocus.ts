@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react'
+import { markedText } from '@/chat/actions/copyMessage'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { typesOnScreen } from '@/core/platform/detect'
 import { holdLetters } from '@/core/window/writing'
@@ -10,17 +11,40 @@ function focusSoon(field: RefObject<HTMLElement | null>): () => void {
 }
 
 /**
+ * Whoever marked a word by a double click may only want to copy it. The answer that this began takes the focus, and the
+ * mark with it: where nothing else is marked, the word is copied all the same. Answers its undo.
+ */
+function keepMarked(field: HTMLTextAreaElement): () => void {
+  const words = markedText()
+  const onCopy = (event: ClipboardEvent) => {
+    if (!words || field.selectionStart !== field.selectionEnd) return
+    event.preventDefault()
+    event.clipboardData?.setData('text/plain', words)
+  }
+  field.addEventListener('copy', onCopy)
+  return () => field.removeEventListener('copy', onCopy)
+}
+
+/**
  * Puts the focus where one would type next: when the chat opens, when a message is to be answered, and when the
  * composer was `occupied` with a recording or a sending. Answers how to do it by hand.
  */
-export function useFieldFocus(field: RefObject<HTMLElement | null>, atOnce: boolean, occupied: boolean): () => void {
+export function useFieldFocus(
+  field: RefObject<HTMLTextAreaElement | null>,
+  atOnce: boolean,
+  occupied: boolean,
+): () => void {
   useEffect(() => holdLetters(field.current!), [field])
   // On a phone one reads first: the keyboard would cover what is new.
   useEffect(() => (atOnce && !typesOnScreen() ? focusSoon(field) : undefined), [field, atOnce])
 
   const reply = replyDraftStore((draft) => draft.reply)
   // The store is asked again: the reply of the chat that was open before has just been cleared.
-  useEffect(() => (reply && replyDraftStore.getState().reply ? focusSoon(field) : undefined), [field, reply])
+  useEffect(() => {
+    if (!reply || !replyDraftStore.getState().reply) return
+    const undo = [keepMarked(field.current!), focusSoon(field)]
+    return () => undo.forEach((each) => each())
+  }, [field, reply])
 
   const wasOccupied = useRef(false)
   useEffect(() => {

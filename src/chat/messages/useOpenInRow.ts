@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
+import { onEscape } from '@/core/window/shortcuts'
 
 type Part = 'reactions' | 'readers'
 
@@ -23,16 +24,13 @@ export function useOpenInRow() {
       event.stopPropagation()
       setOpen(undefined)
     }
-    const onKey = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.defaultPrevented) setOpen(undefined)
-    }
     window.addEventListener('click', onClick)
     window.addEventListener('click', onPress, { capture: true })
-    window.addEventListener('keydown', onKey)
+    const stopEscape = onEscape(onClick)
     return () => {
       window.removeEventListener('click', onClick)
       window.removeEventListener('click', onPress, { capture: true })
-      window.removeEventListener('keydown', onKey)
+      stopEscape()
     }
   }, [open])
 

@@ -3,6 +3,7 @@ import { deleteSelectedForEveryone, deleteSelectedForMe } from '@/chat/actions/d
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
+import { onEscape } from '@/core/window/shortcuts'
 
 const NOTHING: ReadonlySet<string> = new Set()
 
@@ -12,14 +13,7 @@ export function useSelection(peer: string, isRoom: boolean, messages: readonly C
   const [progress, setProgress] = useState<string>()
   const selecting = keys !== undefined
 
-  useEffect(() => {
-    if (!selecting) return
-    const onKey = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.defaultPrevented) setKeys(undefined)
-    }
-    window.addEventListener('keydown', onKey)
-    return () => window.removeEventListener('keydown', onKey)
-  }, [selecting])
+  useEffect(() => (selecting ? onEscape(() => setKeys(undefined)) : undefined), [selecting])
 
   const selected = () => messages.filter((message) => keys?.has(messageIdentity(message)))
   const stop = () => setKeys(undefined)
