@@ -106,6 +106,14 @@ test('a search in a chat goes on into older pages, and the link that it finds ca
   await page.keyboard.press('Escape')
   await expect(search).toBeHidden()
   await expect(list(page).getByText('Погода на день 52')).toBeInViewport()
+
+  // By its key, too: the word isn't for the friend.
+  for (const word of ['day', 'week']) {
+    await page.keyboard.press('Control+f')
+    await page.keyboard.type(word)
+    await expect(search.getByRole('searchbox')).toHaveValue(word)
+    await page.getByRole('textbox', { name: 'Сообщение', exact: true }).click()
+  }
 })
 
 test('photos that open late push away nothing that one scrolled to, and each leads to the next', async ({ people }) => {

@@ -1,8 +1,23 @@
-import { closeChatSearch, patchChatScreen, setChatSearchQuery, useChatScreen } from '@/chat/chatScreenStore'
+import {
+  closeChatSearch,
+  openChatSearch,
+  patchChatScreen,
+  setChatSearchQuery,
+  useChatScreen,
+} from '@/chat/chatScreenStore'
 import type { ChatSearch } from '@/chat/open/useChatSearch'
 import { writeOn } from '@/chat/text/chatEvents'
+import { isDialogOpen, isFindShortcut } from '@/core/window/shortcuts'
 import { Field } from '@/look/controls/Field'
 import { IconButton } from '@/look/controls/IconButton'
+
+/** The shell may have no search of its own, and the word one looks for would go to the friend. */
+export function findByKey(event: KeyboardEvent): void {
+  if (event.defaultPrevented || !isFindShortcut(event) || isDialogOpen()) return
+  event.preventDefault()
+  openChatSearch()
+  document.querySelector<HTMLInputElement>('.chat-search input')?.select() // it was open already
+}
 
 function close(): void {
   closeChatSearch()

@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { retryQuietly } from '@/chat/actions/sendAgain'
 import { useChatScreen } from '@/chat/chatScreenStore'
 import { Composer } from '@/chat/composer/Composer'
@@ -7,7 +8,7 @@ import { MessageList } from '@/chat/messages/MessageList'
 import { useNetwork } from '@/chat/list/useOfflineIndicator'
 import type { MessageHelp } from '@/chat/messages/rowContract'
 import { ChatHeaderButtons } from '@/chat/open/ChatHeaderButtons'
-import { ChatSearchBar } from '@/chat/open/ChatSearchBar'
+import { ChatSearchBar, findByKey } from '@/chat/open/ChatSearchBar'
 import { chatStatus } from '@/chat/open/chatStatus'
 import { GroupMembersPanel } from '@/chat/open/GroupMembersPanel'
 import { useChatSearch } from '@/chat/open/useChatSearch'
@@ -49,6 +50,10 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
   const searchOpen = useChatScreen((screen) => screen.chatSearchOpen)
   const membersOpen = useChatScreen((screen) => screen.membersOpen) && isRoom(contact)
   const search = useChatSearch(account, peer, messages)
+  useEffect(() => {
+    window.addEventListener('keydown', findByKey)
+    return () => window.removeEventListener('keydown', findByKey)
+  }, [])
   const { CallDock } = chatPlaces
   return (
     <section className="open-chat" aria-label={name}>
