@@ -128,13 +128,17 @@ export function holdFile(waiting: WaitingFile, error = ''): void {
   if (!isLarge(held)) keepFile(held)
 }
 
+let lastTurn = 0
+/** Higher than any before, also where the clock was set back. */
+const nextTurn = () => (lastTurn = Math.max(Date.now(), lastTurn + 1, ...allFiles().map(({ turn = 0 }) => turn + 1)))
+
 const pickedHere = perAccount(() => new Set<string>())
 export const isPickedHere = (messageId: string): boolean => pickedHere().has(messageId)
 
 /** A phone may end the program while somebody looks for the next photo. */
 export function keepPicked(waiting: WaitingFile): void {
   pickedHere().add(waiting.messageId)
-  if (!isLarge(waiting)) keepFile({ ...waiting, held: true, pickedAt: Date.now() })
+  if (!isLarge(waiting)) keepFile({ ...waiting, held: true, pickedAt: Date.now(), turn: nextTurn() })
 }
 
 /** Asks the user whether a file shall go directly to the other device: one at a time in each chat. */
@@ -244,10 +248,9 @@ async function tellWaiting(why: string): Promise<void> {
 /** Sends files one after another, beside what is on its way already. */
 export async function sendFiles(files: readonly WaitingFile[]): Promise<void> {
   const owner = currentOwner()
-  const firstTurn = Math.max(Date.now(), ...allFiles().map(({ turn = 0 }) => turn + 1)) // a clock may be set back
   const own = files
     .filter((file) => isCurrentFileOwner(file.owner) && !inHand.has(file.messageId))
-    .map((file, at) => ({ ...file, held: undefined, pickedAt: undefined, turn: firstTurn + at }))
+    .map((file) => ({ ...file, held: undefined, pickedAt: undefined, turn: nextTurn() }))
   log.info('upload', 'files taken', { ids: own.map(({ messageId }) => messageId) })
   const letPageGo = own.some(isLarge) ? holdPage() : undefined
   for (const file of own) {

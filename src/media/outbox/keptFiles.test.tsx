@@ -109,10 +109,10 @@ test('what was recorded outlives the program, unreadable on the disk, and goes o
   expect([sent.length, later.filesTo(boris)]).toEqual([3, []])
 })
 
-test('what was only picked waits in its chat after a restart, for a month', async () => {
+test('what was only picked waits in its chat and order after a restart, for a month', async () => {
   const before = await startProgram({ uploads: true })
-  const [photo, other] = [voice('photo', 'p1'), voice('other', 'p2')]
-  for (const picked of [photo, other]) before.keepPicked({ ...picked, spoken: undefined })
+  const picked = ['p3', 'p2', 'p1'].map((id) => voice('photo', id))
+  for (const photo of picked) before.keepPicked({ ...photo, spoken: undefined })
   before.dropFileOf('p2')
   expect(await before.areFilesKept()).toBe(true)
   await before.signIn()
@@ -120,7 +120,10 @@ test('what was only picked waits in its chat after a restart, for a month', asyn
 
   const after = await startProgram({ uploads: true })
   await after.signIn()
-  await vi.waitFor(() => expect(after.filesTo(boris)).toMatchObject([{ messageId: 'p1', held: true, error: '' }]))
+  const waits = { held: true, error: '' }
+  await vi.waitFor(() =>
+    expect(after.filesTo(boris)).toMatchObject(['p3', 'p1'].map((messageId) => ({ messageId, ...waits }))),
+  )
   expect(sent).toEqual([])
 
   const later = await startProgram({ uploads: true })

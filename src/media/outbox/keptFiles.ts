@@ -38,7 +38,7 @@ export interface WaitingFile {
   held?: boolean
   /** It was only picked, at that time by `Date.now()`: nobody has sent it yet. */
   pickedAt?: number
-  /** Higher than that of each file that was sent before it and waits. Earlier versions noted none. */
+  /** Higher than that of each file that was picked or sent before it and waits. Earlier versions noted none. */
   turn?: number
 }
 
