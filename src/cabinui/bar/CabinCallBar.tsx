@@ -3,12 +3,14 @@ import { loadRoomCalls, loadRoomScreens } from '@/cabinmedia/meshDoor'
 import { cabinScreenState, onCabinScreenState } from '@/cabinmedia/state/cabinMediaState'
 import { attempt } from '@/cabinui/attempt'
 import { useCabinBar } from '@/cabinui/bar/barDoor'
+import { HEARD_WHEN_COMPARED, useNewDeviceOwner } from '@/cabinui/people/newDevice'
 import { useHoldToTalk } from '@/cabinui/screen/pushToTalk'
 import { deafenButtonTitle, micButtonTitle } from '@/cabinui/voiceTitles'
 import { cabinList } from '@/cabins/list/cabinList'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { cabinSession } from '@/cabins/ports'
 import { RECIPIENT_REVIEW_NOTICE } from '@/cabins/voiceWaits'
+import { chatName } from '@/core/chatprefs/chatName'
 import { bareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
@@ -65,18 +67,22 @@ function useRoomForBar(isOpen: boolean): void {
   }, [isOpen])
 }
 
-/** Whoever talks and looks at something else hears of people who wait for his permission. */
+/** Whoever talks and looks at something else hears of people who wait for him. */
 function useGuestToast(room: string, onOpenCabin: () => void): void {
   const account = useSession(({ jid }) => bareJid(jid))
   const guests = useCabinGuests(account, room)
-  const tell = useEffectEvent(() => {
+  const newcomer = useNewDeviceOwner()
+  const tell = useEffectEvent((text: string) => {
     const { voice } = useCabinSnapshot.getState()
     if (voice !== 'on' || useCabinBar.getState().atCabin) return
-    showToast(`${guests}. ${HEARD_WHEN_ALLOWED}`, { action: { label: 'Открыть каюту', onClick: onOpenCabin } })
+    showToast(text, { action: { label: 'Открыть каюту', onClick: onOpenCabin } })
   })
   useEffect(() => {
-    if (guests) tell()
+    if (guests) tell(`${guests}. ${HEARD_WHEN_ALLOWED}`)
   }, [guests])
+  useEffect(() => {
+    if (newcomer) tell(`Новое устройство: ${chatName(newcomer)}. ${HEARD_WHEN_COMPARED}`)
+  }, [newcomer])
 }
 
 const UNHEARD = 'вас не слышно'

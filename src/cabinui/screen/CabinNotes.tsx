@@ -1,16 +1,30 @@
 import { refreshCabinModeration } from '@/cabins/moderation/watchModeration'
+import { HEARD_WHEN_COMPARED, useNewDeviceOwner } from '@/cabinui/people/newDevice'
 import type { OpenCabin } from '@/cabinui/screen/useOpenCabin'
 import { RequestBar } from '@/cabinui/tresic/RequestBar'
+import { openOmemoDevices } from '@/chat/menus/ContactDevices'
+import { chatName } from '@/core/chatprefs/chatName'
 import { Button } from '@/look/controls/Button'
 import { Notice } from '@/look/controls/Notice'
 
 /** What people in the cabin should know while it lasts. */
 export function CabinNotes({ cabin: { room, media, moderation, music } }: { cabin: OpenCabin }) {
   const status = moderation?.status
+  const newcomer = useNewDeviceOwner()
   const isSilent = media.room === room && media.sharing && media.sharingAudio === 'unavailable'
   return (
     <>
       <RequestBar music={music} />
+      {newcomer && (
+        <Notice
+          tone="warn"
+          icon="lock"
+          title={`Новое устройство: ${chatName(newcomer)}`}
+          action={<Button onClick={() => openOmemoDevices(newcomer)}>Сверить отпечаток</Button>}
+        >
+          {HEARD_WHEN_COMPARED}
+        </Notice>
+      )}
       {(status === 'loading' || status === 'unavailable') && !music.isCutOff && (
         <Notice
           action={
