@@ -127,6 +127,19 @@ test('whoever has another device reads before he allows all that it may keep som
   expect(note()).toBe('Отказ действует только на том устройстве, где вы отказали.')
 })
 
+test('whoever lets a newcomer in hears that he won’t read the answer that he got before', () => {
+  const toasts = () => [...document.querySelectorAll('.toast-text')].map(({ textContent }) => textContent)
+  const text = { id: 't1', from: anna, to: room, body: 'Дима, с тебя шарики', ts: 1, mine: true }
+  members('boris')
+  press('Разрешить всем')
+  act(() => void useSession.getState().addMessages(room, [text]))
+  members('boris', 'dima')
+  press('Проверить участников')
+  expect(toasts()).toEqual([])
+  send(document.querySelector('li:last-child button')!, new MouseEvent('click', { bubbles: true }))
+  expect(toasts()).toEqual(['Написанное раньше не прочитают: dima@kavinta.test.'])
+})
+
 test('whoever refused everybody still finds the way to let somebody read', () => {
   members('boris')
   press('Не разрешать')

@@ -1,17 +1,21 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { refreshMembers } from '@/chat/open/GroupMembersPanel'
-import { bareJid, isCabinRoom, sameBareJid } from '@/core/jid'
+import { showToast } from '@/core/notify/toast'
+import { bareJid, conversationKey, isCabinRoom, sameBareJid } from '@/core/jid'
 import { isRoom } from '@/core/session/contact'
 import { contactByJid } from '@/core/session/contactList'
+import { isUnsent } from '@/core/session/messageMerge'
 import { useSession } from '@/core/session/sessionStore'
 import { askInPause } from '@/core/window/writing'
 import { knownDeviceIds } from '@/crypto/manager/deviceLists'
-import { GroupOmemoApprovalDialog } from '@/crypto/screens/GroupOmemoApprovalDialog'
+import { type ApprovalMember, GroupOmemoApprovalDialog } from '@/crypto/screens/GroupOmemoApprovalDialog'
 import { REFUSED_APART, useLeftOut, useRecipientsApproval } from '@/crypto/screens/recipientsReview'
+import { loadRoomRecipients } from '@/crypto/trust/roomRecipients'
 import { Button } from '@/look/controls/Button'
 import { Icon } from '@/look/icons/Icon'
 import { useLinkedViewer } from '@/media/map/useOwnSharerNames'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
+import { isWrittenHere } from '@/xmpp/sending/isWrittenHere'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 import './widgets.css'
 
@@ -34,6 +38,21 @@ function useArchiveRead(room: string): boolean {
   const [wasReading, setWasReading] = useState(false)
   if (isReading && !wasReading) setWasReading(true)
   return !isReading && (wasReading || isLoaded)
+}
+
+/** Lets people read. What the user wrote to the others before stays closed to them, also an answer to one of them. */
+function letIn(account: string, room: string, members: readonly ApprovalMember[], act: () => void): void {
+  const readers = new Set(loadRoomRecipients(account, room))
+  act()
+  readers.delete(bareJid(account))
+  const { messages } = useSession.getState()
+  const hasWritten = messages[conversationKey(account, room)]?.some(
+    (message) => isWrittenHere(message) && !isUnsent(message) && !message.retracted,
+  )
+  if (readers.size === 0 || !hasWritten) return
+  const allowed = loadRoomRecipients(account, room).filter((jid) => !readers.has(jid))
+  const names = members.flatMap(({ jid, name, word }) => (word === 'met' && allowed.includes(jid) ? [name] : []))
+  if (names.length > 0) showToast(`Написанное раньше не прочитают: ${names.join(', ')}.`)
 }
 
 /** Asks for the people of a group or channel who may read along: nothing is encrypted for anybody else. */
@@ -99,8 +118,12 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
           error={error}
           showsPlace={showsPlace}
           refusalNote={!isCabinRoom(room) && knownDeviceIds(account).length > 1 ? REFUSED_APART : undefined}
-          onApprove={() => ifStillOpen(approve)}
-          onDecide={isCabinRoom(room) ? undefined : (...word) => ifStillOpen(() => decide(...word))}
+          onApprove={() => ifStillOpen(() => letIn(account, room, review.members, approve))}
+          onDecide={
+            isCabinRoom(room)
+              ? undefined
+              : (...word) => ifStillOpen(() => letIn(account, room, review.members, () => decide(...word)))
+          }
           onDismiss={hide}
         />
       )}

@@ -9,8 +9,8 @@ import { useSession } from '@/core/session/sessionStore'
 import type { ArchiveItem, ArchiveOwner } from '@/xmpp/archive/archiveQuery'
 import { findArchived } from '@/xmpp/archive/isArchived'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
-import { encryption } from '@/xmpp/ports'
 import { messageStableId } from '@/xmpp/receiving/messageElement'
+import { isWrittenHere } from '@/xmpp/sending/isWrittenHere'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 import { allowedPeople } from '@/xmpp/sending/roomReaders'
 
@@ -27,12 +27,11 @@ const sentAgain = perAccount(() => new Set<string>())
 
 /** Written here, and taken by the server. The files of a lost day are gone. */
 function mayLeaveAgain(message: ChatMessage): boolean {
-  const { id, mine, body, mediaKind = 'text', senderDevice } = message
-  if (!mine || isUnsent(message) || message.retracted || sentAgain().has(id)) return false
-  if (!message.encrypted || message.omemoError || message.cryptoProtocol) return false
-  const isWrittenHere = senderDevice === undefined || senderDevice === encryption.getDeviceId()
+  const { id, body, mediaKind = 'text' } = message
+  if (!isWrittenHere(message) || isUnsent(message) || message.retracted || sentAgain().has(id)) return false
+  if (!message.encrypted || message.cryptoProtocol) return false
   const isDeletedSoon = useTextOutbox.getState().changes[id]?.change.kind === 'retract'
-  return isWrittenHere && !isDeletedSoon && mediaKind === 'text' && body !== '' && !message.callEvent
+  return !isDeletedSoon && mediaKind === 'text' && body !== '' && !message.callEvent
 }
 
 /** Whether a friend hasn't read it yet. */
