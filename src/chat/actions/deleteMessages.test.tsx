@@ -91,3 +91,15 @@ test('with a person only own messages go; in a room equal failures are told once
   expect(progress).toEqual(['3 из 4', '4 из 4'])
   expect(toasts().at(-1)).toBe('Удалено 0 из 2.\n\nНе получилось:\nНет соединения с сервером')
 })
+
+test('whoever deletes from a new device what he wrote on the old one hears when it goes', async () => {
+  const old: ChatMessage = { ...message('old', true), receipt: 'sent', omemoError: true }
+  const ask = async () => {
+    void askToDeleteForEveryone(peer, old, false)
+    return agree()
+  }
+  expect(await ask()).toContain('исчезнет, когда другие подтвердят это устройство.')
+  const read: ChatMessage = { ...message('new', true), receipt: 'displayed' }
+  useSession.setState({ messages: { [conversationKey(me, peer)]: [old, read] } })
+  expect(await ask()).toContain('• В Tremzor – исчезнет.')
+})

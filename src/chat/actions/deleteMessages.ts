@@ -4,13 +4,16 @@ import { requestComposerFocus } from '@/chat/text/chatEvents'
 import { confirmAction } from '@/core/ask/confirm'
 import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
+import { conversationKey } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
+import { useSession } from '@/core/session/sessionStore'
 import { dropFileOf } from '@/media/outbox/fileOutbox'
 import { deleteMessagesForMe, mayModerate, moderateMessage, retractMessages } from '@/xmpp/actions/editAndRetract'
 import { dropQueuedText } from '@/xmpp/outbox/textOutbox'
+import { isWrittenHere } from '@/xmpp/sending/isWrittenHere'
 
 const dropWaitingFile = ({ id, mediaKind }: ChatMessage) => mediaKind === 'videonote' && dropFileOf(id)
 
@@ -41,20 +44,32 @@ const MODERATION_QUESTION = lines(
   'Это модерация: нужны права модератора или владельца.',
   'Сообщение исчезнет и из истории группы на сервере.',
 )
+const GOES_IN_TREMZOR = '• В Tremzor – исчезнет.'
+const GOES_ONCE_CONFIRMED = '• В Tremzor – исчезнет, когда другие подтвердят это устройство.'
 const ROOM_RETRACTION_QUESTION = lines(
   'Удалить сообщение у всех участников группы?',
   '',
-  '• В Tremzor – исчезнет.',
+  GOES_IN_TREMZOR,
   '• В других приложениях может остаться.',
 )
 const RETRACTION_QUESTION = lines(
   'Удалить сообщение у всех?',
   '',
-  '• В Tremzor – исчезнет.',
+  GOES_IN_TREMZOR,
   '• Другие приложения на Android и iOS отзыв в личке могут не',
   '  применить: у них он работает только в группах. Там сообщение останется.',
   '• Гарантии нет: сеть XMPP децентрализована.',
 )
+
+/**
+ * Nobody takes a deletion from a device that he hasn't confirmed. Whoever has read something from here has confirmed this
+ * one.
+ */
+function isFromNewDevice(peer: string, message: ChatMessage): boolean {
+  const { jid, messages } = useSession.getState()
+  const here = messages[conversationKey(jid ?? '', peer)]?.filter(isWrittenHere) ?? []
+  return !isWrittenHere(message) && !here.some(({ readBy, receipt }) => readBy?.length || receipt === 'displayed')
+}
 
 export async function askToDeleteForMe(peer: string, message: ChatMessage): Promise<void> {
   if (await confirmAction('Удалить сообщение только на этом устройстве?', 'Удалить', { danger: true }))
@@ -64,7 +79,8 @@ export async function askToDeleteForMe(peer: string, message: ChatMessage): Prom
 /** An own message is taken back. In a room others can be deleted too, by whoever may moderate it. */
 export async function askToDeleteForEveryone(peer: string, message: ChatMessage, isRoom: boolean): Promise<void> {
   const isOwnInRoom = message.mine && !mayModerate(peer)
-  const question = !isRoom ? RETRACTION_QUESTION : isOwnInRoom ? ROOM_RETRACTION_QUESTION : MODERATION_QUESTION
+  const usual = !isRoom ? RETRACTION_QUESTION : isOwnInRoom ? ROOM_RETRACTION_QUESTION : MODERATION_QUESTION
+  const question = isFromNewDevice(peer, message) ? usual.replace(GOES_IN_TREMZOR, GOES_ONCE_CONFIRMED) : usual
   if (!(await confirmAction(question, 'Удалить', { danger: true }))) return
   try {
     await deleteForEveryone(peer, message)
