@@ -31,6 +31,10 @@ test('what is done with a message shows on both sides: edited, reacted to, answe
   await choose(here, 'Встреча в пять', 'Редактировать')
   const prompt = here.getByRole('dialog', { name: 'Изменить сообщение' })
   await prompt.getByRole('textbox').fill('Встреча в шесть')
+  await here.reload() // as a phone does whenever one looks elsewhere
+  await here.getByRole('button', { name: boris.name }).click()
+  await choose(here, 'Встреча в пять', 'Редактировать')
+  await expect(prompt.getByRole('textbox')).toHaveValue('Встреча в шесть')
   await prompt.getByRole('button', { name: 'Сохранить' }).click()
   await expect(message(there, 'Встреча в шесть').getByTitle('Изменено')).toBeVisible()
 

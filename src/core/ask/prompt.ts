@@ -5,6 +5,8 @@ export interface PromptRequest {
   title: string
   /** The text to start from. */
   initial?: string
+  /** Where an earlier attempt at it stopped. */
+  begun?: string
   placeholder?: string
   submitLabel?: string
   multiline?: boolean
@@ -12,6 +14,8 @@ export interface PromptRequest {
   onSubmit: (text: string) => void
   /** Gets a text that was changed and then left, as by a back step, which nobody meant as a "no". */
   onLeft?: (text: string) => void
+  /** Gets the text at each change, and an empty one once the prompt has closed: a page that is thrown out never says so. */
+  onText?: (text: string) => void
 }
 
 /** The text prompt that is open now, with a number of its own. */

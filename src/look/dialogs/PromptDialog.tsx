@@ -1,4 +1,4 @@
-import { type FormEvent, type KeyboardEvent, useId, useState } from 'react'
+import { type FormEvent, type KeyboardEvent, useEffect, useId, useState } from 'react'
 import { closePromptDialog, type PromptRequest, usePromptDialog } from '@/core/ask/prompt'
 import { Button } from '../controls/Button'
 import { Field, TextArea } from '../controls/Field'
@@ -16,15 +16,18 @@ const goToEnd = (field: HTMLTextAreaElement | null) => {
 export function PromptDialog({
   title,
   initial = '',
+  begun = initial,
   placeholder = '',
   submitLabel = 'OK',
   multiline = false,
   onSubmit,
   onLeft,
+  onText,
   onClose,
 }: PromptRequest & { onClose: () => void }) {
   const form = useId()
-  const [text, setText] = useState(initial)
+  const [text, setText] = useState(begun)
+  useEffect(() => () => onText?.(''), [onText])
 
   const submit = (event: FormEvent | KeyboardEvent) => {
     event.preventDefault()
@@ -42,7 +45,10 @@ export function PromptDialog({
     value: text,
     placeholder,
     autoFocus: true,
-    onChange: (event: { target: { value: string } }) => setText(event.target.value),
+    onChange: ({ target }: { target: { value: string } }) => {
+      setText(target.value)
+      onText?.(target.value)
+    },
   }
   return (
     <Dialog
