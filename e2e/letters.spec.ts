@@ -56,8 +56,15 @@ test('whatever was pressed with the mouse: what one types stands in the field, a
   await here.keyboard.type('Ok') // Playwright has no Russian keys: such letters come without one
   await expect(field(here)).toHaveValue('Ok')
 
+  // Whoever presses another chat beside the settings means the next words for that one.
+  const [, height] = await middleOf(here.getByRole('button', { name: 'Избранное' }))
+  await press('Настройки шифрования')
+  await expect(here.getByRole('dialog')).toBeVisible()
+  await here.mouse.click(40, height)
+  await expect(here.getByRole('region', { name: 'Избранное' })).toBeVisible()
+  await expect(field(here)).toBeFocused()
+
   // A draft that one comes back to is written on at its end.
-  await here.getByRole('button', { name: 'Избранное' }).click()
   await here.getByRole('button', { name: boris.name }).click()
   await expect(field(here)).toBeFocused()
   await here.keyboard.type(' – дальше')

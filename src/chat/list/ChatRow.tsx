@@ -12,6 +12,7 @@ import { type Chat, isRoom } from '@/core/session/contact'
 import { messagesWith } from '@/core/session/storedMessages'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Icon } from '@/look/icons/Icon'
+import { MEANT_BESIDE } from '@/look/overlay/overlayStack'
 import { LevelEmblem } from '@/look/planets/LevelEmblem'
 import { useFileOutbox } from '@/media/outbox/fileOutbox'
 import { FROM_REFUSED } from '@/xmpp/notify/notificationTexts'
@@ -51,6 +52,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
       className={`chat-row${marks.join('')}`}
       aria-current={active || undefined}
       tabIndex={tabStop ? 0 : -1}
+      {...{ [MEANT_BESIDE]: '' }} // else he would write to the chat that was open
       onFocus={() => onFocus(jid)}
       onClick={({ detail }) => onOpen(jid, detail > 0)}
       onContextMenu={(event) => {

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useId, useRef } from 'react'
 import { IconButton } from '../controls/IconButton'
 import { Overlay } from '../overlay/Overlay'
+import { pressBeside } from '../overlay/overlayStack'
 import { noteOpenDialog } from './openDialogs'
 
 type DialogProps = {
@@ -74,7 +75,9 @@ export function Dialog({
         onPointerDown={(event) => (besideIt.current = event.target === event.currentTarget)}
         onClick={(event) => {
           const beside = besideIt.current && event.target === event.currentTarget
-          if (beside && !keepOnStrayPress) onClose?.()
+          if (!beside || keepOnStrayPress) return
+          onClose?.()
+          pressBeside(event)
         }}
       >
         <div className={`ui-dialog-panel${forms.join('')}`}>

@@ -58,8 +58,8 @@ function nameOf(overlay: HTMLElement): string {
  * | through `askInPause`            | likewise                             | likewise, and beside it close it and still count |
  * | otherwise, as after a long wait | likewise if he is in mid-sentence    | pass it by for half a second                     |
  *
- * On a phone the keyboard makes room for all of them, unless he is in mid-sentence, and a press beside a question only
- * closes it.
+ * At a desk, a press that closes any dialog also opens the chat that it meets. On a phone the keyboard makes room for
+ * all of them, unless he is in mid-sentence, and a press beside a question only closes it.
  */
 export function Overlay(props: OverlayProps) {
   const { onDismiss, keeps, modal = false, spares, leaving = false, unasked = false, firstFocus, children } = props

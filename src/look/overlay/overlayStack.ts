@@ -46,6 +46,15 @@ function pressAt(clientX: number, clientY: number): void {
   target?.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, clientX, clientY }))
 }
 
+/** An element with this attribute is also meant by a press that closes a dialog above it. */
+export const MEANT_BESIDE = 'data-meant-beside'
+
+/** For a dialog that this press has closed. On a phone one taps beside it to put it away, wherever that is. */
+export function pressBeside({ clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>): void {
+  if (typesOnScreen()) return
+  setTimeout(() => document.elementFromPoint(clientX, clientY)?.closest<HTMLElement>(`[${MEANT_BESIDE}]`)?.click())
+}
+
 /** Whoever pressed something, and met a question that nobody had asked for, meant what he pressed. */
 function onClick(event: MouseEvent): void {
   const top = open.at(-1)
