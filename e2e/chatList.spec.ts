@@ -82,7 +82,7 @@ test('a new group opens at once; a fourth one is refused, but for a friend’s',
     await page.getByRole('button', { name: 'Меню: новый разговор, группа, архив' }).click()
     await page.getByRole('menuitem', { name: 'Создать канал или чат' }).click()
     await expect(page.getByText(`Группы ${made}/3 · Каналы 0/1`)).toBeVisible()
-    await page.getByPlaceholder('Название группы').fill(name)
+    await page.keyboard.type(name)
     await page.getByRole('button', { name: 'Создать', exact: true }).click()
   }
   for (const [n, name] of ['Дача', 'Семья', 'Music'].entries()) {
@@ -97,6 +97,7 @@ test('a new group opens at once; a fourth one is refused, but for a friend’s',
   )
   await elsewhere.receives(new RegExp(`<subject>Дача ${anna.name}</subject>`))
 
+  await page.getByRole('searchbox').fill('коллег')
   await create('Работа', 3)
   await expect(page.getByText('Лимит: не больше 3 чатов/групп')).toBeVisible()
   await expect(page.getByPlaceholder('Название группы')).toHaveValue('Работа')

@@ -25,6 +25,7 @@ export function ListForm({ initial = '', placeholder, submitLabel, onSubmit, onC
   useEffect(() => {
     if (!busy) input.current?.focus()
   }, [busy])
+  useEffect(() => input.current?.select(), []) // what one searched for gives way to what one types
 
   async function submit(): Promise<void> {
     if (busy || !text.trim()) return
