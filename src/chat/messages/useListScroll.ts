@@ -12,9 +12,9 @@ import { findContact } from '@/core/session/contactList'
 import { messageIdentity, senderOf } from '@/core/session/messageOrder'
 import { findQuoted } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
-import { missedTexts, noteVisit } from '@/core/session/unread'
+import { hasOnlyMissed, missedTexts, noteVisit } from '@/core/session/unread'
 import { loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
-import { forgetEnd, noteEnd } from '@/xmpp/notify/chatVisibility'
+import { forgetStanding, noteStanding } from '@/xmpp/notify/chatVisibility'
 
 /** A message to go to. The request's number changes each time the user asks for it. */
 export interface SearchTarget {
@@ -218,18 +218,17 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const awaitsMissed = held.current && !missed.isWhole && !isAllLoaded()
     if (sticks.current || (grew && !awaitsMissed && last !== missed.texts.at(-1) && sawEnd())) toBottom()
   })
-  /** Whoever has just come has all that he missed before him, also further down. */
   const lookForEnd = useEffectEvent(() => {
     const isNear = end === messages.length && distanceToEnd(area.current!) < STICKY_PX
-    const sees = isNear || held.current !== undefined || (sticks.current === true && !isSearching())
-    setSeesEnd(sees)
-    noteEnd(peer, sees)
+    const isAtEnd = isNear || (sticks.current === true && !isSearching())
+    setSeesEnd(isAtEnd || (held.current !== undefined && hasOnlyMissed(peer, messages)))
+    noteStanding(peer, isAtEnd ? 'end' : held.current === undefined ? 'up' : 'missed')
   })
   useLayoutEffect(() => {
     settle()
     lookForEnd()
   }, [messages, first, end, searching, target, visit])
-  useLayoutEffect(() => () => forgetEnd(peer), [peer])
+  useLayoutEffect(() => () => forgetStanding(peer), [peer])
 
   /** The phone was in a pocket: whoever had read everything finds the first text that came meanwhile. */
   const takeUp = useEffectEvent(() => {

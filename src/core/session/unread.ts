@@ -250,6 +250,12 @@ export function missedTexts(peer: string, list: readonly ChatMessage[]): { texts
   return { texts: list.slice(readAt + 1).filter(isMissed), isWhole: readAt >= 0 }
 }
 
+/** Whether nothing has come into the chat since the user came to it but what he had missed. */
+export function hasOnlyMissed(peer: string, list: readonly ChatMessage[]): boolean {
+  const newest = list.findLast((message) => isTheirs(message) && !message.retracted)
+  return newest !== undefined && missedTexts(peer, list).texts.includes(newest)
+}
+
 /** The user has read so far on another device. False when it isn't known which text that is. */
 export function readTo(set: SetSession, get: GetSession, peer: string, id: string): boolean {
   const { jid, messages } = get()

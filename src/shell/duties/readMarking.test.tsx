@@ -3,13 +3,14 @@ import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { contactOf } from '@/core/session/contactOf'
 import { messagesWith } from '@/core/session/storedMessages'
+import { noteVisit } from '@/core/session/unread'
 import { pushOverlay } from '@/look/overlay/overlayStack'
 import { markReadWhileLooking } from '@/shell/duties/readMarking'
 import { useShell } from '@/shell/main/shellStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { expectRoomHistory } from '@/xmpp/archive/roomCatchUp'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
-import { forgetEnd, noteEnd } from '@/xmpp/notify/chatVisibility'
+import { forgetStanding, noteStanding } from '@/xmpp/notify/chatVisibility'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 
 const [anna, boris, room] = ['anna@a.test', 'boris@a.test', 'club@groups.a.test']
@@ -117,7 +118,7 @@ test('whoever reads further up, also right after he came, has read what comes on
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const yard = 'yard@groups.a.test'
-  onTestFinished(() => forgetEnd(yard))
+  onTestFinished(() => forgetStanding(yard))
   useSession.getState().setContacts([{ jid: yard, name: 'Двор', kind: 'group', mucNick: 'anna', mucJoined: true }])
   const sent: string[] = []
   setXmpp({ send: (stanza: Element) => Promise.resolve(void sent.push(stanza.toString())) } as unknown as XmppClient)
@@ -128,7 +129,7 @@ test('whoever reads further up, also right after he came, has read what comes on
     await vi.advanceTimersByTimeAsync(1000)
   }
   useSession.getState().setActive(yard)
-  noteEnd(yard, false)
+  noteStanding(yard, 'up')
   await comes('early')
   await comes('late')
   useShell.setState({ screen: 'rooms' })
@@ -137,8 +138,20 @@ test('whoever reads further up, also right after he came, has read what comes on
   expect(contactOf(yard)?.unread).toBe(2)
   expect(sent.join()).not.toContain('<displayed')
 
-  noteEnd(yard, true)
+  noteStanding(yard, 'end')
   await vi.advanceTimersByTimeAsync(0)
   expect(contactOf(yard)?.unread).toBe(0)
   expect(sent.join()).toContain('id="late"')
+
+  // Whoever begins at the first text of the night has all of them before him, but not what comes meanwhile.
+  useSession.getState().setActive(null)
+  await comes('night')
+  noteVisit(anna, yard)
+  noteStanding(yard, 'missed')
+  useSession.getState().setActive(yard)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(sent.join()).toContain('id="night"')
+  await comes('urgent')
+  expect(contactOf(yard)?.unread).toBe(1)
+  expect(sent.join()).not.toContain('id="urgent"')
 })

@@ -45,17 +45,21 @@ export function isChatOnScreen(
   return bareJid(activeChat) === bareJid(peer)
 }
 
-/** The chats whose user reads further up. What comes at their end is news until he has been there. */
-const readFurtherUp = new Set<string>()
+/**
+ * Where somebody stands in a chat: at its `end`, at the first text that he had `missed`, with the others below, or further
+ * `up`. What comes at the end is news until he has been there.
+ */
+export type Standing = 'end' | 'missed' | 'up'
+const standings = new Map<string, Exclude<Standing, 'end'>>()
 const endSeen = signal()
 /** Told when somebody comes back to the end of a chat. */
 export const onEndSeen = endSeen.subscribe
-export const isEndInView = (peer: string): boolean => !readFurtherUp.has(bareJid(peer))
+export const standingIn = (peer: string): Standing => standings.get(bareJid(peer)) ?? 'end'
 
-export function noteEnd(peer: string, isInView: boolean): void {
-  if (!isInView) readFurtherUp.add(bareJid(peer))
-  else if (readFurtherUp.delete(bareJid(peer))) endSeen.tell()
+export function noteStanding(peer: string, standing: Standing): void {
+  if (standing !== 'end') standings.set(bareJid(peer), standing)
+  else if (standings.delete(bareJid(peer))) endSeen.tell()
 }
 
 /** Whoever leaves a chat hasn't been at its end. */
-export const forgetEnd = (peer: string): void => void readFurtherUp.delete(bareJid(peer))
+export const forgetStanding = (peer: string): void => void standings.delete(bareJid(peer))

@@ -14,7 +14,7 @@ import { wait } from '@/core/wait'
 import { isUserAway } from '@/core/window/userAway'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { androidNotifications, isScreenShown, openNotifiedChat } from '@/xmpp/ports'
-import { isChatOnScreen, isChatVisible, isEndInView } from '@/xmpp/notify/chatVisibility'
+import { isChatOnScreen, isChatVisible, standingIn } from '@/xmpp/notify/chatVisibility'
 import {
   flashWindow,
   isWindowFocused,
@@ -105,7 +105,8 @@ export async function isViewing(peer: string): Promise<boolean | undefined> {
 }
 
 /** Whether what comes into the chat now comes before the user's eyes: he may read further up. */
-export const seesNews = async (peer: string): Promise<boolean> => (await isViewing(peer)) === true && isEndInView(peer)
+export const seesNews = async (peer: string): Promise<boolean> =>
+  (await isViewing(peer)) === true && standingIn(peer) === 'end'
 
 function burstPause(peer: string): number | undefined {
   const last = lastChatAlertAt().get(peer) ?? -Infinity
