@@ -105,7 +105,7 @@ test('a search in a chat goes on into older pages, and the link that it finds ca
   }
   await page.keyboard.press('Escape')
   await expect(search).toBeHidden()
-  await expect(list(page).getByText('Погода на день 52')).toBeInViewport()
+  await expect(list(page).getByText('Погода на день 52', { exact: true })).toBeInViewport()
 
   // By its key, too: the word isn't for the friend.
   for (const word of ['day', 'week']) {
@@ -238,7 +238,7 @@ test('whoever takes the phone out of the pocket reads on where he was', async ({
   await hide(true)
   const texts = Array.from({ length: 30 }, (_, n) => `Вечер ${n + 1}`)
   await write(there, anna.jid, texts)
-  await expect(list(page).getByText('Вечер 30')).toBeVisible()
+  await expect(list(page).getByText('Вечер 30', { exact: true })).toBeVisible()
   await hide(false)
   await expect(page.locator('.msgs-unread + .msg')).toContainText('Вечер 1')
   await expect(list(page).getByText('Непрочитанные')).toBeInViewport()

@@ -18,7 +18,7 @@ export function rememberLastClick(): void {
   window.addEventListener(
     'click',
     ({ timeStamp: at, clientX: x, clientY: y, detail, target }) => {
-      const closes = (target as Element).closest('[data-farewell], [role="menuitem"]')
+      const closes = (target as Element).closest('[data-farewell], [role="menuitem"], .chat-row')
       if (detail) window.lastClick = { at, x, y, closes }
     },
     true,
@@ -45,7 +45,7 @@ function timeToLook(element: Element, [pause, near, lastPause]: [number, number,
   // What is out of reach is scrolled first, perhaps to that very place.
   const isInReach = element.contains(document.elementFromPoint(x, y))
   const isNear = last && (!isInReach || Math.hypot(x - last.x, y - last.y) < near)
-  return isNear ? (last.closes?.isConnected === false ? lastPause : pause) - (performance.now() - last.at) : 0
+  return isNear ? (last.closes?.checkVisibility() === false ? lastPause : pause) - (performance.now() - last.at) : 0
 }
 
 /** In the list of chats the program takes a press for the one that has just stood there. */

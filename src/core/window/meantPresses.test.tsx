@@ -60,16 +60,18 @@ it('misses a button and meets it then, or met a veil that is gone', () => {
 })
 
 it.each([
-  ['that is gone with its call', 'data-farewell', true, 1],
-  ['that is still there', 'data-farewell', false, 2],
-  ['of a menu, which has led to another one', 'role="menu"', true, 1],
-])('a slow second press on a button %s', (_which, place, ends, clicks) => {
-  page.insertAdjacentHTML('beforeend', `<div ${place}><button role="menuitem" id="hang-up"></button></div>`)
+  ['that is gone with its call', 'data-farewell', true, 'send', 1],
+  ['that is still there', 'data-farewell', false, 'hang-up', 2],
+  ['of a menu, which has led to another one', 'role="menuitem"', true, 'send', 1],
+  ["of a phone's list, which has led to a chat", 'class="chat-row"', true, 'send', 1],
+  ["of a phone's list, where one writes next", 'class="chat-row"', true, 'field', 2],
+])('a slow second press on a button %s', (_which, what, ends, then, clicks) => {
+  page.insertAdjacentHTML('beforeend', `<button ${what} id="hang-up"></button>`)
   const hangUp = document.getElementById('hang-up')!
   hangUp.addEventListener('click', clicked)
   press('hang-up')
   if (ends) hangUp.remove()
-  press(ends ? 'field' : 'hang-up', { after: 900 })
+  press(then, { after: 900 })
   expect(clicked).toHaveBeenCalledTimes(clicks)
 })
 

@@ -15,8 +15,11 @@ const FIELD = 'input, textarea, select, [contenteditable]'
 const EACH_COUNTS = '[data-each-press]'
 /** What is pressed here may go, and leave its place to something else. */
 const WITH_FAREWELL = '[data-farewell], [data-farewell] button'
-/** A menu also goes, and the next one may lie under the hand that hasn't moved: whom to forward to. Keys choose slowly there. */
-const GOES_WHEN_PRESSED = `${WITH_FAREWELL}, [role="menuitem"]`
+/**
+ * A menu goes too, and so does a phone's list of chats. Under the hand that hasn't moved may lie then whom to forward to, or
+ * «Перезвонить». Keys choose slowly there.
+ */
+const GOES_WHEN_PRESSED = `${WITH_FAREWELL}, [role="menuitem"], .chat-row`
 
 interface FirstHalf {
   began: number
@@ -32,8 +35,9 @@ interface Press extends FirstHalf {
 }
 
 const isSoon = ({ at }: FirstHalf, now: number) => now - at < SOON_MS
+const isGone = (element: Element | null) => element?.isConnected === false || element?.checkVisibility?.() === false
 const isSoonAfter = (first: FirstHalf, now: number) =>
-  isSoon(first, now) || (first.fading?.isConnected === false && now - first.began < FAREWELL_MS)
+  isSoon(first, now) || (isGone(first.fading) && now - first.began < FAREWELL_MS)
 
 /** What a press opens is there so soon, as a rule. */
 const OPENED_MS = 250
@@ -115,7 +119,8 @@ export function takeDoublePressesAsOne(page: Window = window): void {
       isSoonAfter(last, timeStamp) &&
       Math.hypot(clientX - last.x, clientY - last.y) < near &&
       isElement(target) &&
-      !isMeant(last, target)
+      !isMeant(last, target) &&
+      (isSoon(last, timeStamp) || isOnControl(target) || !target.closest(FIELD)) // he begins to write in what he opened
     if (last && isSecond) secondHalves.set(event, isSoon(last, timeStamp) ? 'quick' : 'slow')
   }
   const onPointer = ({ type }: PointerEvent) => {
