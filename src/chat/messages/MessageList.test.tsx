@@ -181,6 +181,15 @@ describe('a message', () => {
     act(() => void vi.advanceTimersByTime(300))
     expect(replyDraftStore.getState().reply?.id).toBe('первое')
     expect(toastRoot().textContent).toBe('')
+    // The answer has moved the texts under a hand that rests. Once it moves, it means the one below.
+    for (const [clientY, isFirst] of [
+      [0, true],
+      [40, false],
+    ] as const) {
+      send(row('удалённое'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientY }))
+      expect(menu().includes('Ответить')).toBe(isFirst)
+      press('Escape')
+    }
   })
 
   it('opens the quick reactions by a tap, and reacts by two quick ones', async () => {

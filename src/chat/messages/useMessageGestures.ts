@@ -13,6 +13,9 @@ const SWIPE_SLOPE = 1.8
 const DOUBLE_TAP_MS = 300
 /** Whoever clicks a third time marks the whole text. */
 const THIRD_CLICK_MS = 300
+/** A hand rests so long, give or take so much, while the answer that it began pushes the texts up. */
+const RESTS_MS = 3000
+const RESTS_PX = 8
 /** Presses on these mean the thing itself and not the message. */
 const OWN_PRESS = 'a, button, img, video, audio, input, textarea, [role="button"]'
 /** A finger that moves sideways on these winds a recording. */
@@ -47,6 +50,7 @@ export function useMessageGestures(targets: GestureTargets) {
   const finger = useRef({ touched: false, clicked: false, typing: false })
 
   const answering = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const answered = useRef<{ message: ChatMessage; at: number; x: number; y: number }>(undefined)
 
   const stopPress = () => clearTimeout(press.current.timer)
   useEffect(
@@ -56,6 +60,12 @@ export function useMessageGestures(targets: GestureTargets) {
     },
     [],
   )
+
+  /** What lay under the mouse when it last moved. */
+  const meant = ({ timeStamp, clientX, clientY }: MouseEvent, met: ChatMessage): ChatMessage => {
+    const { message, at, x, y } = answered.current ?? { message: met, at: 0, x: 0, y: 0 }
+    return timeStamp - at < RESTS_MS && Math.hypot(clientX - x, clientY - y) < RESTS_PX ? message : met
+  }
 
   /** Nothing of the touch counts from now on. */
   const endTouch = ({ currentTarget }: TouchEvent<HTMLElement>) => {
@@ -71,7 +81,7 @@ export function useMessageGestures(targets: GestureTargets) {
       // Android reports a long press this way too, right after our own timer and with the finger still down.
       if ((press.current.fired && press.current.start) || isSignalModeMessage(message)) return
       stopPress()
-      targets.openMenu(message, { x: event.clientX, y: event.clientY })
+      targets.openMenu(meant(event, message), { x: event.clientX, y: event.clientY })
     },
 
     onTouchStart(event: TouchEvent<HTMLElement>, message: ChatMessage) {
@@ -116,6 +126,7 @@ export function useMessageGestures(targets: GestureTargets) {
       // Two quick presses on a player's button are two presses on that button.
       if (message.retracted || targets.selecting || isSignalModeMessage(message) || isInside(event, OWN_PRESS)) return
       answering.current = setTimeout(() => targets.reply(message), THIRD_CLICK_MS)
+      answered.current = { message, at: event.timeStamp, x: event.clientX, y: event.clientY }
     },
 
     onClick(event: MouseEvent, message: ChatMessage) {
