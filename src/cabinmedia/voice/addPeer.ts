@@ -11,7 +11,9 @@ import { outboundStream } from '@/cabinmedia/microphone/outboundMicrophone'
 import { noteCandidateIssue } from '@/calls/ice/candidateIssues'
 import { PeerMediaSession } from '@/calls/peer/peerMediaSession'
 import { callReport } from '@/calls/report/callReport'
+import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { useSession } from '@/core/session/sessionStore'
 
 /** A server that merely can't be reached over one of the device's networks. */
 const UNREACHED = 701
@@ -36,6 +38,7 @@ export function addPeer(stay: Stay, nick: string, sid: string, direction: PeerSe
     stay,
     nick,
     occupantJid: occupantJid(stay, nick),
+    person: bareJid(useSession.getState().resolveMucOccupantJid(stay.room, nick)),
     sid,
     direction,
     webrtc,

@@ -24,7 +24,7 @@ import { ELSEWHERE_NOTICE, followConnection, forgetDrop, onConnectionLost } from
 import { cleanUpStay, leaveForPersonalCall, leaveVoice } from '@/cabinmedia/voice/leaveVoice'
 import { followMembers } from '@/cabinmedia/voice/membership'
 import { connectPeer } from '@/cabinmedia/voice/offerAndAnswer'
-import { followTrust } from '@/cabinmedia/voice/retryAfterTrust'
+import { followTrust } from '@/cabinmedia/voice/followTrust'
 import type { JoinOptions, Stay } from '@/cabinmedia/voice/stay'
 import { emitVoice, onRoomCall } from '@/cabinmedia/voice/voiceEvents'
 import { hasCabinVoiceRoom } from '@/cabinmedia/voice/voiceLimit'

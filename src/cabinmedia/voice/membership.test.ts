@@ -2,12 +2,15 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { mujiElement } from '@/cabinmedia/presence/cabinElement'
 import { handleMucCallPresence } from '@/cabinmedia/presence/readRoomVoice'
 import { dropCountedNick, newStay, occupantJid, readyMembers, setCurrentStay } from '@/cabinmedia/voice/currentStay'
+import { followTrust } from '@/cabinmedia/voice/followTrust'
 import { leaveVoice } from '@/cabinmedia/voice/leaveVoice'
 import { dropAbsentMembers, followMembers } from '@/cabinmedia/voice/membership'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
 import type { Stay } from '@/cabinmedia/voice/stay'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
+import { refuseInRoom } from '@/crypto/trust/roomPeople'
+import { addRoomRecipient } from '@/crypto/trust/roomRecipients'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 
 const room = 'music-1@groups.test'
@@ -42,6 +45,7 @@ function connect(stay: Stay, nick: string): void {
     nick,
     sid: nick,
     occupantJid: occupantJid(stay, nick),
+    person: `${nick}@kavinta.test`,
     state: 'active',
     everConnected: true,
     webrtc: { close() {}, remoteStream: noTracks, pc: { connectionState: 'connected' } },
@@ -81,6 +85,22 @@ test('a broken line is waited for, but whoever is put out hears nothing more', (
   expect(sessionsOf(stay)).toEqual(['boris away'])
   leaves('boris', '301')
   expect(sessionsOf(stay)).toEqual([])
+})
+
+test('who is refused in the middle of a call hears nothing more, also while his own line is down', () => {
+  const account = 'anna@kavinta.test'
+  useSession.setState({ jid: account })
+  talks('boris')
+  const stay = enter()
+  followTrust(stay)
+  for (const nick of ['boris', 'vera', 'olga']) {
+    addRoomRecipient(account, room, `${nick}@kavinta.test`)
+    connect(stay, nick)
+  }
+  leaves('vera', '333')
+  refuseInRoom(account, room, ['boris@kavinta.test', 'vera@kavinta.test'])
+  expect(sessionsOf(stay)).toEqual(['olga'])
+  expect(called).toEqual(['boris']) // to be refused as anybody else
 })
 
 test('who left while our line was down isn’t taken for a broken session', () => {

@@ -15,6 +15,8 @@ export interface PeerSession {
   readonly stay: Stay
   readonly nick: string
   readonly occupantJid: string
+  /** Whose device it is: known also while he is away from the room. */
+  readonly person: string
   readonly sid: string
   /** "outgoing": we made the offer. */
   readonly direction: 'outgoing' | 'incoming'

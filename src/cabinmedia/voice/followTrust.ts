@@ -30,10 +30,24 @@ function retryAfterTrust(stay: Stay, account: string, recipients: readonly strin
   }
 }
 
+/** Whoever may not read the user any more doesn't hear him either: he stands there like one who was refused before. */
+function endRefused(stay: Stay): void {
+  const refused = [...stay.peers.values()].filter(
+    ({ person, failureOrigin }) =>
+      failureOrigin !== 'initial-security' && !isConfirmedRoomRecipient(stay.account, stay.room, person),
+  )
+  for (const peer of refused) {
+    closePeer(peer)
+    if (stay.readyNicks.has(peer.nick)) stay.callMember(peer.nick)
+  }
+}
+
 export function followTrust(stay: Stay): void {
   stay.cleanUps.push(
     onAnnounced('tremzor-room-recipients', ({ account, room, recipients }) => {
-      if (bareJid(room) === stay.room) retryAfterTrust(stay, account, recipients, true)
+      if (bareJid(room) !== stay.room || bareJid(account) !== stay.account) return
+      endRefused(stay)
+      retryAfterTrust(stay, account, recipients, true)
     }),
     onAnnounced('tremzor-omemo-device-verified', ({ account, peer }) => retryAfterTrust(stay, account, [peer], false)),
   )
