@@ -56,6 +56,15 @@ test('whatever was pressed with the mouse: what one types stands in the field, a
   await here.keyboard.type('Ok') // Playwright has no Russian keys: such letters come without one
   await expect(field(here)).toHaveValue('Ok')
 
+  // What he takes back in a search ends there.
+  const search = here.getByRole('searchbox', { name: /Поиск чатов/ })
+  await search.click()
+  await here.keyboard.type('dgv')
+  for (const _letter of 'dgv!') await here.keyboard.press('Control+z')
+  await expect(search).toHaveValue('')
+  await expect(search).toBeFocused()
+  await expect(field(here)).toHaveValue('Ok')
+
   // Whoever presses another chat beside the settings means the next words for that one.
   const [, height] = await middleOf(here.getByRole('button', { name: 'Избранное' }))
   await press('Настройки шифрования')

@@ -127,6 +127,12 @@ function onKeyDown(event: KeyboardEvent): void {
     fieldNear(document.activeElement)?.focus() // the letter follows
 }
 
+/** Browsers take back what was written last on the page: after a search's letters the draft, and the cursor goes there. */
+function onBeforeInput(event: InputEvent): void {
+  const isElsewhere = isEditingField() && !document.activeElement!.contains(event.target as Node)
+  if (isElsewhere && event.inputType.startsWith('history')) event.preventDefault()
+}
+
 if (typeof window !== 'undefined') {
   const noteTouch = () => void (lastTouched = performance.now())
   for (const touch of ['keydown', 'input', 'pointerdown']) window.addEventListener(touch, noteTouch, { capture: true })
@@ -144,4 +150,5 @@ if (typeof window !== 'undefined') {
   window.addEventListener('mousedown', onMouseDown)
   window.addEventListener('click', onClick, { capture: true }) // first: what the press opens gives the focus back to there
   window.addEventListener('keydown', onKeyDown)
+  window.addEventListener('beforeinput', onBeforeInput)
 }
