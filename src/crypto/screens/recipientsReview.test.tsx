@@ -1,16 +1,19 @@
-import { beforeEach, expect, test } from 'vitest'
+import { act } from 'react'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
-import { groupRecipientsReview } from '@/crypto/screens/recipientsReview'
+import { groupRecipientsReview, useRecipientsApproval } from '@/crypto/screens/recipientsReview'
 import { forgetInRoom } from '@/crypto/trust/roomPeople'
 import { loadRoomRecipients, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
+import { mount } from '@/look/testing/mount'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { setLocalJid } from '@/xmpp/client/sessionRuntime'
 import { roomRecipients } from '@/xmpp/ports'
 import { takeRemovalNews } from '@/xmpp/rooms/bannedPeople'
 import { plug } from '@/xmpp/testing/plug'
 
-const [anna, boris, dora, room] = ['anna@a.test', 'boris@a.test', 'dora@a.test', 'club@groups.a.test']
+const [anna, boris, dora, vera] = ['anna@a.test', 'boris@a.test', 'dora@a.test', 'vera@a.test']
+const room = 'club@groups.a.test'
 const cabin = 'music-1@groups.a.test'
 
 beforeEach(() => {
@@ -28,6 +31,30 @@ test('who is away keeps his keys when somebody new is allowed', () => {
     [boris, 'allowed', true],
     [dora, 'met', false],
   ])
+})
+
+test('who came while the question was open comes into it after the last decision, and never under the same finger', () => {
+  let question!: ReturnType<typeof useRecipientsApproval>
+  const Probe = () => {
+    const asked = useRecipientsApproval(anna, room, '')
+    return <i ref={() => void (question = asked)} />
+  }
+  onTestFinished(mount(<Probe />))
+  const enter = (jid: string) => useSession.getState().setMucOccupant(room, jid, true, `${jid}/1`)
+  const words = () => question.review?.members.map(({ jid, word }) => [jid, word])
+  act(() => enter(dora))
+  act(() => question.show())
+  act(() => enter(vera))
+  act(() => question.decide(dora, true))
+  const asked = [
+    [boris, 'allowed'],
+    [dora, 'allowed'],
+    [vera, 'met'],
+  ]
+  expect(words()).toEqual(asked)
+  act(() => question.decide(vera, true))
+  act(() => void question.approve())
+  expect(words()).toEqual(asked)
 })
 
 test.each([

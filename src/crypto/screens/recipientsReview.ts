@@ -66,25 +66,13 @@ export const REFUSED_APART = 'Отказ действует только на т
 
 const HASTE_MS = 1000
 
-/**
- * Whether a press comes so soon after the last one that it can't be meant for what has appeared since. Strangers can
- * join in between, and what they were allowed can't be taken back.
- */
-function useHaste(): () => boolean {
-  const heeded = useRef(-Infinity)
-  return () => {
-    const now = performance.now()
-    if (now - heeded.current < HASTE_MS) return true
-    heeded.current = now
-    return false
-  }
-}
-
 /** The shown list after a word about one of them. Read anew, it could put somebody else under a second press. */
 const withWord = (shown: RecipientsReview, jid: string, word: ApprovalMember['word']): RecipientsReview => ({
   ...shown,
   members: shown.members.map((member) => (member.jid === jid ? { ...member, word } : member)),
 })
+
+const isAnyWaiting = (shown?: RecipientsReview) => shown?.members.some(({ word }) => word === 'met') ?? false
 
 function onSaved(listener: () => void): () => void {
   const undo = [onAnnounced('tremzor-room-recipients', listener), roomPeopleChanged.subscribe(listener)]
@@ -178,7 +166,13 @@ export function useRecipientsApproval(account: string, room: string, changedText
   const isOpen = pending !== '' || (!isCabinRoom(room) && !hasReaders && hasPeople)
   const [review, setReview] = useState<RecipientsReview>()
   const [error, setError] = useState('')
-  const isHasty = useHaste()
+  /** The last press that may have put somebody else under the finger. */
+  const heeded = useRef(-Infinity)
+  /**
+   * Whether a press comes so soon after it that it can't be meant for what has appeared since. Strangers can join in
+   * between, and what they were allowed can't be taken back.
+   */
+  const isHasty = () => performance.now() - heeded.current < HASTE_MS
 
   function show(why = ''): void {
     setReview(groupRecipientsReview(account, room))
@@ -197,12 +191,17 @@ export function useRecipientsApproval(account: string, room: string, changedText
     return 'not saved'
   }
 
-  /** Decides about one of them, while the others go on waiting. */
+  /** Decides about one of them, while the others go on waiting. After the last one it goes on with who came since. */
   function decide(jid: string, allow: boolean): void {
+    if (isHasty()) return
     try {
       if (allow) addRoomRecipient(account, room, jid)
       else refuseInRoom(account, room, [jid])
-      setReview((shown) => shown && withWord(shown, jid, allow ? 'allowed' : 'refused'))
+      const decided = review && withWord(review, jid, allow ? 'allowed' : 'refused')
+      const current = groupRecipientsReview(account, room)
+      const goesOn = !isAnyWaiting(decided) && isAnyWaiting(current)
+      if (goesOn) heeded.current = performance.now()
+      setReview(goesOn ? current : decided)
       setError('')
     } catch {
       failToSave()
@@ -212,6 +211,7 @@ export function useRecipientsApproval(account: string, room: string, changedText
   /** Lets everybody read who was shown, and not refused; the answer names what prevented it. */
   function approve(): ReviewFailure | undefined {
     if (isHasty()) return undefined
+    heeded.current = performance.now()
     const asked = askedAbout(account, room)
     if (JSON.stringify([...asked.keys()]) !== JSON.stringify(review?.ids)) {
       show(changedText)
