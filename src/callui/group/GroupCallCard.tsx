@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { CallButton } from '@/callui/CallButton'
+import { ToChatButton } from '@/callui/ToChatButton'
 import type { GroupCallPerson } from '@/callui/group/groupCallPeople'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { CompanionStage, type VoiceLevels } from '@/callui/stage/CompanionStage'
@@ -57,7 +58,7 @@ export function GroupCallCard({ name, room, people, reportOpen, act, voice }: Gr
             pressed={reportOpen}
             onClick={act.toggleReport}
           />
-          <CallButton small icon="chat" label="В чат (звонок продолжается)" onClick={act.minimize} />
+          <ToChatButton label="В чат (звонок продолжается)" toChat={act.minimize} minimize={act.minimize} />
         </header>
         <div className="call-stage">
           <div className="call-group">
