@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { PlaceWarning } from '@/chat/composer/PlaceWarning'
 import { addressed, keepPack } from '@/chat/composer/sendAttachments'
+import { offerRecording } from '@/chat/composer/voiceMessage'
 import type { WritingPlace } from '@/chat/drafts/composerDraft'
 import {
   formatFileSize,
@@ -9,6 +10,7 @@ import {
   removePendingAttachment,
   setPendingAttachmentMode,
 } from '@/chat/drafts/pendingAttachments'
+import { makeId } from '@/core/ids'
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 import { Icon } from '@/look/icons/Icon'
@@ -91,7 +93,10 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
     ...sent.map((file) => ({
       ...file,
       waits: !file.held && file.error !== '',
-      remove: () => takeBackFile(file),
+      remove() {
+        takeBackFile(file)
+        if (file.spoken) offerRecording(() => ({ ...file, messageId: makeId('m') }))
+      },
       offer: () => offerDirectly(file),
     })),
     ...picked.map((attachment) => ({
@@ -134,7 +139,9 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
               </span>
             )}
             <IconButton
+              key={file.messageId}
               className="attachment-remove"
+              data-farewell // the next one moves there at once
               icon="close"
               label="Убрать"
               size={14}

@@ -1,5 +1,5 @@
 import { releaseAt } from '@/chat/composer/useRecordPress'
-import { cancelVoice, stopAndSendVoice, useVoice } from '@/chat/composer/voiceMessage'
+import { putVoiceAway, stopAndSendVoice, useVoice } from '@/chat/composer/voiceMessage'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { hapticMedium } from '@/core/mobile/haptics'
 import type { Way } from '@/core/mobile/useDrag'
@@ -48,7 +48,7 @@ export function RecordingBar({ drift = NO_DRIFT, openChat }: RecordingBarProps) 
           </span>
         </div>
       )}
-      <IconButton icon="close" label="Отменить" onClick={cancelVoice} />
+      <IconButton icon="close" label="Отменить" onClick={() => void putVoiceAway()} />
       <IconButton
         icon="send"
         label="Отправить голосовое"

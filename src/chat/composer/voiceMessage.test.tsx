@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { cancelVoice, recordVoiceMessage, runningVoice, showComposer } from '@/chat/composer/voiceMessage'
+import { cancelVoice, putVoiceAway, recordVoiceMessage, runningVoice, showComposer } from '@/chat/composer/voiceMessage'
 import { startVoiceRecording } from '@/chat/composer/voiceRecording'
 import { accountReset } from '@/core/account/accountReset'
 import { clearToasts, toastRoot } from '@/core/notify/toast'
@@ -38,6 +38,25 @@ test('a talk that begins keeps what was said so far, for that chat alone, and se
   await vi.waitFor(() => expect(filesTo(boris)).toMatchObject([{ held: true, spoken: true }]))
   expect(runningVoice()).toBeUndefined()
   useFileOutbox.setState({ files: [] })
+})
+
+test('a recording that a slip has thrown away can be taken back, by whoever spoke', async () => {
+  const said = new File(['x'], 'voice.webm', { type: 'audio/webm' })
+  vi.mocked(startVoiceRecording).mockResolvedValue({ finish: () => Promise.resolve(said), discard: () => {} })
+  for (const [next, waiting] of [
+    [anna, 1],
+    [boris, 0],
+  ] as const) {
+    useSession.getState().setOnline(`${anna}/here`)
+    await recordVoiceMessage(anna, boris, { locked: true })
+    await putVoiceAway()
+    expect(filesTo(boris)).toEqual([])
+    useSession.getState().setOnline(`${next}/here`)
+    toastRoot().querySelector<HTMLElement>('.toast-action')!.click()
+    expect(useFileOutbox.getState().files).toHaveLength(waiting)
+    useFileOutbox.setState({ files: [] })
+    clearToasts()
+  }
 })
 
 test('a microphone that ends by itself sends nothing: the user decides about what was said', async () => {

@@ -131,6 +131,23 @@ export function cancelVoice(): void {
   discardVoice()
 }
 
+/** Nobody says it again like that, and one slip of the thumb throws it away. */
+export function offerRecording(said: () => WaitingFile): void {
+  const takeUp = () => {
+    const file = said()
+    if (isCurrentFileOwner(file.owner)) holdFile(file)
+  }
+  showToast('Запись удалена', { action: { label: 'Вернуть', onClick: takeUp } })
+}
+
+/** By the button, which lies beside «Отправить»: a finger that slides away has meant it. */
+export async function putVoiceAway(): Promise<void> {
+  const running = runningVoice()
+  hapticHeavy()
+  const file = await takeRecording()?.finish()
+  if (running && file && isCurrentFileOwner(running.owner)) offerRecording(() => spoken(running, file))
+}
+
 accountReset.join(discardVoice)
 
 /** A composer is on the screen until the answer is called. What a finger holds ends with it. */
