@@ -121,3 +121,7 @@ export function exactLocalPartOf(title: string): string {
 /** Whether typing this title leads to the room. */
 export const isTitleOf = (title: string, room: string): boolean =>
   [localPartOf(title), exactLocalPartOf(title)].includes(localPart(room))
+
+/** What the room's address tells of a title: "Семья" of "Семья 🎂", where the two share it. */
+export const titleByAddress = (title: string, room: string): string =>
+  localPart(room) === exactLocalPartOf(title) ? title : title.replace(/[^a-zа-яё\d_-]+/gi, ' ').trim() || title

@@ -1,10 +1,11 @@
 import { confirmAction } from '@/core/ask/confirm'
 import { givenName } from '@/core/chatprefs/chatName'
 import { makeId } from '@/core/ids'
-import { bareJid, exactLocalPartOf, localPartOf } from '@/core/jid'
+import { bareJid, exactLocalPartOf, isTitleOf, localPartOf, titleByAddress } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { wireText } from '@/core/protocol/wireText'
+import { otherSpellings } from '@/core/searchForm'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { captureSession, LINE_BROKE } from '@/xmpp/client/captureSession'
@@ -13,7 +14,7 @@ import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { enterAgain, upsertBookmark } from '@/xmpp/rooms/bookmarks'
 import { joinMuc } from '@/xmpp/rooms/joinRoom'
-import { forgetLasting, mucRoomExists } from '@/xmpp/rooms/lastingRooms'
+import { forgetLasting, givenTitle, mucRoomExists } from '@/xmpp/rooms/lastingRooms'
 import { rememberRoomKind } from '@/xmpp/rooms/madeChannels'
 import { mucServiceHost } from '@/xmpp/rooms/roomJid'
 import { mucCreated, myMucAffiliation } from '@/xmpp/rooms/roomState'
@@ -48,6 +49,7 @@ async function configure(room: string): Promise<void> {
     'x',
     { xmlns: NS.DATA_FORMS, type: 'submit' },
     field('FORM_TYPE', 'http://jabber.org/protocol/muc#roomconfig'),
+    field('muc#roomconfig_roomname', contactOf(room)?.name ?? ''), // for whoever is asked whether to enter
     field('muc#roomconfig_persistentroom', '1'),
     field('muc#roomconfig_whois', 'anyone'),
     field('muc#roomconfig_publicroom', '0'), // its address is its name: whoever lists the rooms could enter it
@@ -106,6 +108,25 @@ async function addressOf(name: string): Promise<string> {
   return contactOf(another) || (await mucRoomExists(another)) ? another : room
 }
 
+async function lookFor(title: string) {
+  const room = await addressOf(title)
+  return { title, room, exists: contactOf(room) !== undefined || (await mucRoomExists(room)) }
+}
+
+/** The room of that name. Few people type the dots of "ё": where there is none, they mean one that differs by them. */
+async function findRoom(name: string): ReturnType<typeof lookFor> {
+  const typed = await lookFor(name)
+  if (typed.exists !== false) return typed
+  const others = await Promise.all(otherSpellings(name).map(lookFor))
+  return others.find(({ exists }) => exists !== false) ?? typed
+}
+
+/** What a room is called that the user isn't in: he may have typed more than its address tells. */
+async function titleOf({ title, room }: { title: string; room: string }): Promise<string> {
+  const given = await givenTitle(room)
+  return isTitleOf(given, room) ? given : titleByAddress(title, room)
+}
+
 /**
  * Creates a room with that name, or opens the existing one. Answers its address; an empty one when the user declines to
  * join.
@@ -119,25 +140,29 @@ export const enterGroupNamed = (name: string): Promise<string> => openRoomNamed(
 async function openRoomNamed(typedName: string, kind: 'group' | 'channel', mayCreate: boolean): Promise<string> {
   const name = wireText(typedName).trim()
   if (!name) throw new Error('Укажите название')
-  const room = await addressOf(name)
+  const found = await findRoom(name)
+  const { room, exists } = found
   const known = contactOf(room)
   if (!known?.mucJoined) forgetLasting(room)
   if (known) {
     if (!known.mucJoined) enterAgain(known).catch(() => {}) // the chat shows why joining failed
     return room
   }
-  const exists = await mucRoomExists(room)
   if (exists === null) throw new Error(LINE_BROKE)
   if (!exists && !mayCreate) throw new Error(`Группы «${name}» нет. Спросите у друзей её точное название.`)
   if (!exists) checkQuota(kind)
-  const question = `Группа «${name}» уже есть. Войти? Её участники увидят ваше имя.`
+  const title = exists ? await titleOf(found) : name
+  const question = `Группа «${title}» уже есть. Войти? Её участники увидят ваше имя.`
   if (exists && !(await confirmAction(question, 'Войти', { wanted: !mayCreate }))) return ''
-  const made = await enterUnlisted(room, name, kind)
+  const made = await enterUnlisted(room, title, kind)
   await configuring.get(room)
   rememberRoomKind(room, kind)
   if (made)
-    await setMucSubject(room, name).catch((error: unknown) => log.warn('room', 'muc configure title failed', { error }))
-  const title = contactOf(room)?.name ?? name
-  await upsertBookmark(room, title, true).catch((error: unknown) => log.warn('room', 'bookmark save failed', { error }))
+    await setMucSubject(room, title).catch((error: unknown) =>
+      log.warn('room', 'muc configure title failed', { error }),
+    )
+  await upsertBookmark(room, contactOf(room)?.name ?? title, true).catch((error: unknown) =>
+    log.warn('room', 'bookmark save failed', { error }),
+  )
   return room
 }

@@ -5,7 +5,7 @@ import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
-import { xml } from '@/xmpp/client/createXmppClient'
+import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 
@@ -15,14 +15,13 @@ import { whileConnected } from '@/xmpp/client/whileConnected'
  */
 
 /** What a room says of itself. Rejects when there is none. */
-async function roomFeatures(jid: string): Promise<ReadonlySet<string | undefined>> {
+async function askRoom(jid: string): Promise<Element | undefined> {
   const client = getXmpp()
   if (!client) throw new Error('Not connected')
   const query = xml('query', { xmlns: NS.DISCO_INFO })
   const request = xml('iq', { type: 'get', to: bareJid(jid), id: makeId('rinf') }, query)
   const answer = await whileConnected(client, client.iqCaller.request(request), 'Not connected')
-  const features = answer.getChild('query', NS.DISCO_INFO)?.getChildren('feature') ?? []
-  return new Set(features.map(({ attrs }) => attrs.var))
+  return answer.getChild('query', NS.DISCO_INFO)
 }
 
 const GONE = ['item-not-found', 'gone']
@@ -32,18 +31,27 @@ export const mucRoomIsGone = (error: unknown): boolean => GONE.includes(conditio
 /** Null when the server gave no answer. */
 export async function mucRoomExists(room: string): Promise<boolean | null> {
   try {
-    await roomFeatures(room)
+    await askRoom(room)
     return true
   } catch (error) {
     return mucRoomIsGone(error) ? false : null
   }
 }
 
+/** What its founder called it; empty where he noted nothing, as in earlier versions. */
+export const givenTitle = (room: string): Promise<string> =>
+  askRoom(room).then(
+    (about) => about?.getChild('identity')?.attrs.name ?? '',
+    () => '',
+  )
+
 /** Asked once for each room. */
 export async function noteLasting(room: string): Promise<void> {
   if (isLasting(room)) return
   try {
-    if ((await roomFeatures(room)).has('muc_persistent')) useChatPrefs.getState().patch(room, { lasting: true })
+    const features = (await askRoom(room))?.getChildren('feature') ?? []
+    if (features.some(({ attrs }) => attrs.var === 'muc_persistent'))
+      useChatPrefs.getState().patch(room, { lasting: true })
   } catch (error) {
     log.info('room', 'not known whether the room lasts', { room, error })
   }

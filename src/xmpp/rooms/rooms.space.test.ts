@@ -68,6 +68,21 @@ test('who has a group and makes one whose name differs by a smiley gets another,
   expect(await entering).toBe(surprise)
 })
 
+test('whoever makes a group that a friend has with other dots or a smiley reads its own name, and comes into it', async () => {
+  const [anna, boris] = await makePeople('anna', 'boris')
+  const name = `Ёлка, ${anna!.name}!`
+  await connectXmpp({ user: anna!.name, password: anna!.password })
+  const room = await createMucRoom(name)
+  await disconnectXmpp()
+
+  await connectXmpp({ user: boris!.name, password: boris!.password })
+  const creating = createMucRoom(`Елка ${anna!.name} 🎂`)
+  await vi.waitFor(() => expect(useConfirmDialog.getState()?.message).toContain(`Группа «${name}» уже есть`))
+  useConfirmDialog.getState()!.answer(true)
+  expect(await creating).toBe(room)
+  expect(contact(room)?.name).toBe(name)
+})
+
 test('whoever enters or leaves a group on one device does so on the other, without a new sign-in', async () => {
   const [anna] = await makePeople('anna')
   const phone = await connectPeer(anna!)
