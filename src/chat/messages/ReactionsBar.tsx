@@ -35,11 +35,14 @@ export function QuickReactions({ onPick, onMore }: QuickReactionsProps) {
 /** With its gap, in px. */
 const QUICK_PICKER_HEIGHT = 60
 
-/** Without room below its message the picker goes above: on the message it would take the second tap of two. */
-function keepOffMessage(picker: HTMLElement | null): void {
+/**
+ * Above its message: below lies the text that one reads, and presses, next. On the message it would take the second tap
+ * of two, so without room above it goes below.
+ */
+function keepOffNext(picker: HTMLElement | null): void {
   const row = picker?.parentElement?.getBoundingClientRect()
   const view = picker?.closest('.msgs-area')?.getBoundingClientRect()
-  if (picker && row && view && view.bottom - row.bottom < Math.min(QUICK_PICKER_HEIGHT, row.top - view.top))
+  if (picker && row && view && row.top - view.top >= Math.min(QUICK_PICKER_HEIGHT, view.bottom - row.bottom))
     picker.dataset.above = ''
 }
 
@@ -81,7 +84,7 @@ export function ReactionsBar({ chat, message, reacting }: BarProps & Pick<Messag
         </div>
       )}
       {reacting && (
-        <div ref={keepOffMessage} className="quick-reactions">
+        <div ref={keepOffNext} className="quick-reactions">
           <div role="group" aria-label="Быстрые реакции" onClick={keepInside}>
             <QuickReactions
               onPick={(emoji) => actions.react(message, emoji)}
