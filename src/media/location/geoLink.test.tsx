@@ -141,7 +141,7 @@ test('my position goes out at once, then every six seconds, until I turn it off'
   expect(names()).toEqual([])
 })
 
-test('a map with somebody else ends the GPS, and a position that is being sealed stays here', async () => {
+test('a map with somebody else ends the GPS and says so, and a position that is being sealed stays here', async () => {
   openGeoMap(boris)
   await setMyGeoSharing(true)
   told()
@@ -149,6 +149,7 @@ test('a map with somebody else ends the GPS, and a position that is being sealed
   sealing = new Promise((resolve) => (sealed = resolve))
   await later(6000)
   openGeoMap('clara@kavinta.test')
+  expect(document.body.textContent).toContain('В чате «boris» ваше место больше не видно.')
   sealed()
   await later(60_000)
   expect(told().map(({ name, parent }) => [name, parent!.attrs.to])).toEqual([

@@ -1,4 +1,5 @@
 import { answerWithin, goodbyeLimit } from '@/core/answerWithin'
+import { chatName } from '@/core/chatprefs/chatName'
 import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -28,7 +29,11 @@ const GOODBYE_MS = 3000
 /** A link with another chat takes the place of the one before, where nobody sees the user any more. */
 export function startGeoSession(peer: string, { session, open }: Pick<GeoSession, 'session' | 'open'>): void {
   endLinkGps()
-  if (useGeoSession.getState()?.mySharing) tell('geo-off', {})
+  const before = useGeoSession.getState()
+  if (before?.mySharing) {
+    tell('geo-off', {})
+    showToast(`В чате «${chatName(before.peer)}» ваше место больше не видно.`)
+  }
   useGeoSession.setState(
     {
       peer,
