@@ -25,6 +25,9 @@ export interface Overlay {
   dismiss: (by: DismissedBy) => void
 }
 
+/** The body has it while the newest modal one leaves some of the page within reach: the rest is to look so. */
+const SPARES = 'data-spares'
+
 let open: readonly Overlay[] = []
 
 /** Whether something modal lies over the page: nobody reads what is below it. */
@@ -129,6 +132,7 @@ export function shieldPage(): void {
     for (const child of document.body.children) shield(child, spared)
   }
   for (const element of before) if (!shielded.includes(element)) element.removeAttribute('inert')
+  document.body.toggleAttribute(SPARES, open[cover]?.spares?.() !== undefined)
 }
 
 /** Escape, a back step and presses elsewhere go to the newest overlay alone. The answer takes it off again. */
