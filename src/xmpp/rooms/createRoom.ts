@@ -1,7 +1,7 @@
 import { confirmAction } from '@/core/ask/confirm'
 import { givenName } from '@/core/chatprefs/chatName'
 import { makeId } from '@/core/ids'
-import { bareJid, exactLocalPartOf, isTitleOf, localPartOf, titleByAddress } from '@/core/jid'
+import { bareJid, exactLocalPartOf, isTitleOf, localPart, localPartOf, titleByAddress } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { wireText } from '@/core/protocol/wireText'
@@ -116,7 +116,8 @@ async function lookFor(title: string) {
 /** The room of that name. Few people type the dots of "ё": where there is none, they mean one that differs by them. */
 async function findRoom(name: string): ReturnType<typeof lookFor> {
   const typed = await lookFor(name)
-  if (typed.exists !== false) return typed
+  const isBesideOwn = localPart(typed.room) !== localPartOf(name) // as "Елка 🎂" for who has "Елка"
+  if (typed.exists !== false || isBesideOwn) return typed
   const others = await Promise.all(otherSpellings(name).map(lookFor))
   return others.find(({ exists }) => exists !== false) ?? typed
 }
