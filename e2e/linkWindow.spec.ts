@@ -1,6 +1,8 @@
 import type { Page } from '@playwright/test'
 import { useRelaysOnly } from './support/callConditions'
+import { chatWith } from './support/callPage'
 import { expect, test } from './support/journey'
+import { message } from './support/messages'
 import { signIn } from './support/signIn'
 
 test.use({ actionTimeout: 20_000 })
@@ -66,4 +68,45 @@ test('one computer controls another from a window of its own, over a line that b
   await expect(there.getByText('Мой номер')).toBeVisible()
   await expect.poll(() => desktop(there)).toMatchObject({ captures: 0 })
   expect(shell.calls.findLast(({ member }) => member === 'linkArm')!.args[0]).toBe(false)
+})
+
+test('whoever is called while he helps writes to the caller, and not at the other computer', async ({ people }) => {
+  test.slow()
+  const [anna, boris, clara] = await people('anna', 'boris', 'clara')
+  const [here, { page: there }, third] = [
+    await anna.opens(size),
+    await boris.opensDesktop(size),
+    await clara.opens(size),
+  ]
+  await Promise.all([chatWith(here, anna, clara), chatWith(third, clara, anna), signIn(there, boris)])
+  for (const page of [here, there]) await press(page, 'Линк')
+  await press(there, `Связать устройства – ${anna.name}`)
+  await there.getByLabel('Номер устройства контакта').fill(await here.locator('.link-number').innerText())
+  await press(there, 'Создать код')
+  const code = await there.getByLabel('Код для контакта').inputValue()
+  await press(here, `Связать устройства – ${boris.name}`)
+  await here.getByLabel('Код, полученный от контакта').fill(code)
+  await press(here, 'Принять код')
+  await press(here, 'Запросить доступ')
+  await press(there, 'Разрешить с управлением')
+  await expect(there.getByRole('button', { name: 'Запретить управление' })).toBeVisible()
+  await here.getByRole('application').click()
+  await press(here, 'Клавиши')
+  const keys = here.getByPlaceholder('Введите текст для компьютера…')
+  await expect(keys).toBeFocused()
+  await here.keyboard.type('раз')
+  const typed = () => desktop(there).then(({ text }) => text)
+  await expect.poll(typed).toBe('раз')
+
+  await press(third, 'Позвонить')
+  await press(here, 'Ответить')
+  await press(here, 'В чат – звонок продолжается')
+  await expect(here.getByRole('button', { name: 'Вернуться', exact: true })).toBeVisible()
+  await here.keyboard.type('Подожди')
+  await here.keyboard.press('Enter')
+  await expect(message(here, 'Подожди')).toBeVisible()
+  expect(await typed()).toBe('раз')
+  await press(here, 'Вернуться')
+  await press(here, 'Клавиши')
+  await expect(keys).toBeFocused()
 })

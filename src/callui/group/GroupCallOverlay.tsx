@@ -25,6 +25,7 @@ import { detectPlatform } from '@/core/platform/detect'
 import { useSettings } from '@/core/settings/settingsStore'
 import { useSession } from '@/core/session/sessionStore'
 import { Overlay } from '@/look/overlay/Overlay'
+import { openNotifiedChat } from '@/xmpp/ports'
 
 const shrink = (minimized: boolean) => {
   useGroupCall.setState({ minimized })
@@ -35,6 +36,12 @@ const shrink = (minimized: boolean) => {
 function switchMic(on: boolean): void {
   useSettings.getState().patch({ cabinMicMuted: !on })
   roomCallManager.setMicOn(on)
+}
+
+/** As beside a single person's name: whichever chat was open before, or whatever lay over it. */
+function toChat(room: string): void {
+  shrink(true)
+  openNotifiedChat(room)
 }
 
 /** The two things that a call can always be asked for, in full and as a bar. */
@@ -113,7 +120,7 @@ function OpenGroupCall({ call, minimized }: { call: RoomCallSnapshot; minimized:
           room={call.room}
           people={groupCallPeople(call, contacts, own, myLevel, cabinRoomPeople(call.room).people)}
           reportOpen={reportOpen}
-          act={{ toggleReport, minimize: () => shrink(true), callIn: () => void callPeopleIn(), leave }}
+          act={{ toggleReport, minimize: () => toChat(call.room), callIn: () => void callPeopleIn(), leave }}
           voice={<GroupVoiceButtons micOn={call.micOn} />}
         />
       </div>

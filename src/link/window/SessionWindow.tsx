@@ -6,8 +6,11 @@ import { CallPipDock } from '@/callui/bar/CallPipDock'
 import { detectPlatform } from '@/core/platform/detect'
 import { minimizeCall } from '@/core/ports'
 import { endLinkSession } from '@/link/session/endSession'
+import { useLinkAside } from '@/link/session/linkAside'
 import { type LinkPopupWindow, openLinkPopupWindow } from '@/link/window/popupWindow'
 import { LinkSessionPanel } from '@/link/window/SessionPanel'
+import { Button } from '@/look/controls/Button'
+import { AlwaysWithinReach } from '@/look/overlay/AlwaysWithinReach'
 import { Overlay } from '@/look/overlay/Overlay'
 
 const stay = () => {}
@@ -24,9 +27,28 @@ function CabinVoice() {
   )
 }
 
+/** Fills the window again. A call would lie behind. */
+function fillWindow(): void {
+  useLinkAside.setState({ isAside: false })
+  minimizeCall()
+}
+
+const WayBack = ({ title }: { title: string }) => (
+  <AlwaysWithinReach>
+    <div className="link-plaque link-way-back" role="status" title={title}>
+      <span className="link-dot link-dot-on" aria-hidden />
+      <span className="link-plaque-text">{title}</span>
+      <Button small onClick={fillWindow}>
+        Вернуться
+      </Button>
+    </div>
+  </AlwaysWithinReach>
+)
+
 /** A window of its own beside the desktop program, else the whole of the program's. Only its button ends the session. */
 export function LinkSessionWindow({ title }: { title: string }) {
   const [popup, setPopup] = useState<LinkPopupWindow | null>()
+  const { isAside } = useLinkAside()
   const open = useEffectEvent(() =>
     detectPlatform() === 'desktop' ? openLinkPopupWindow(title, endLinkSession) : null,
   )
@@ -35,7 +57,7 @@ export function LinkSessionWindow({ title }: { title: string }) {
     const timer = setTimeout(() => {
       opened = open()
       setPopup(opened)
-      if (!opened) minimizeCall() // it would lie behind
+      if (!opened) fillWindow()
     })
     return () => {
       clearTimeout(timer)
@@ -44,9 +66,9 @@ export function LinkSessionWindow({ title }: { title: string }) {
   }, [])
 
   if (popup === undefined) return null
-  return popup ? (
-    createPortal(<LinkSessionPanel />, popup.root)
-  ) : (
+  if (popup) return createPortal(<LinkSessionPanel />, popup.root)
+  if (isAside) return <WayBack title={title} />
+  return (
     <Overlay modal onDismiss={stay} firstFocus={(overlay) => overlay.querySelector<HTMLElement>('.link-window')}>
       <div className="link-window link-window-within" role="dialog" aria-modal aria-label={title} tabIndex={-1}>
         <LinkSessionPanel />

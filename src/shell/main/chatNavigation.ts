@@ -3,6 +3,7 @@ import { type MessageHit, openChat as openInChats } from '@/chat/openChat'
 import { isCompactDesktopWindow } from '@/core/platform/detect'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
+import { useLinkAside } from '@/link/session/linkAside'
 import { closeGeoMap } from '@/media/location/geoLink'
 import { closeDomvaraMap } from '@/media/map/peopleMap'
 import { useShell } from '@/shell/main/shellStore'
@@ -17,6 +18,7 @@ export function showNotifiedChat(jid: string): void {
   useSettings.getState().setOpen(false)
   closeDomvaraMap()
   closeGeoMap()
+  useLinkAside.setState({ isAside: true })
   openChat(jid)
 }
 
