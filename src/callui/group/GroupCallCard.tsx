@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { CallButton } from '@/callui/CallButton'
-import { ToChatButton } from '@/callui/ToChatButton'
 import type { GroupCallPerson } from '@/callui/group/groupCallPeople'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { CompanionStage, type VoiceLevels } from '@/callui/stage/CompanionStage'
@@ -58,7 +57,7 @@ export function GroupCallCard({ name, room, people, reportOpen, act, voice }: Gr
             pressed={reportOpen}
             onClick={act.toggleReport}
           />
-          <ToChatButton label="В чат (звонок продолжается)" toChat={act.minimize} minimize={act.minimize} />
+          <CallButton small icon="chat" label="В чат (звонок продолжается)" onClick={act.minimize} />
         </header>
         <div className="call-stage">
           <div className="call-group">

@@ -1,6 +1,5 @@
 import { type ReactNode, useCallback } from 'react'
 import { CallButton } from '@/callui/CallButton'
-import { ToChatButton } from '@/callui/ToChatButton'
 import { CallInvitePanel } from '@/callui/more/CallInvitePanel'
 import { pressable } from '@/callui/press'
 import { CallCipherBadge } from '@/callui/stage/CallCipherBadge'
@@ -119,7 +118,7 @@ function CallHead({ card, act, voices }: CallCardProps) {
         <CallButton small icon="contact" label="Добавить участника" pressed={inviteOpen} onClick={act.toggleInvite} />
       )}
       {!over && !ringsHere && canMinimize && (
-        <ToChatButton label="В чат – звонок продолжается" toChat={act.toChat} minimize={act.minimize} />
+        <CallButton small icon="chat" label="В чат – звонок продолжается" onClick={act.toChat} />
       )}
     </header>
   )

@@ -2,7 +2,6 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
 import { CallPip } from '@/callui/bar/CallPip'
-import { ToChatButton } from '@/callui/ToChatButton'
 import { confirmAction } from '@/core/ask/confirm'
 import { minimizeCall } from '@/core/ports'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -149,20 +148,14 @@ it('whoever talks to others while he helps has the call and the microphone at ha
   const shrink = vi.fn(() => true)
   const leave = minimizeCall.connect(shrink)
   const endCall = mount(
-    <>
-      <ToChatButton label="В чат" toChat={vi.fn()} minimize={vi.fn()} />
-      <CallPip title="На линии" name="Борис">
-        <button type="button">Положить трубку</button>
-      </CallPip>
-    </>,
+    <CallPip title="На линии" name="Борис">
+      <button type="button">Положить трубку</button>
+    </CallPip>,
   )
-  const toChat = () => document.querySelector('[aria-label="В чат"]')
-  expect(toChat()).not.toBeNull()
   await session({ phase: 'ask', peerKind: 'windows', caller: true, win: true })
   await vi.waitFor(() => expect(button('Положить трубку')!.closest('.link-window')).not.toBeNull(), 10_000)
   expect(button('Положить трубку')!.closest('[inert]')).toBeNull()
   expect(shrink).toHaveBeenCalledOnce()
-  expect(toChat()).toBeNull() // it would lie behind, and the words for it go to the other computer
   const microphone = () => document.querySelector('.link-window [aria-label="Микрофон"]')
   expect(microphone()).toBeNull()
   act(() => useCabinSnapshot.setState({ voice: 'on' }))
