@@ -4,7 +4,8 @@ import { CallPipDock } from '@/callui/bar/CallPipDock'
 import { ChatCallButtons } from '@/callui/bar/ChatCallButtons'
 import { loadCallWindow } from '@/callui/callScreens'
 import { JoinGroupCall } from '@/callui/group/JoinGroupCall'
-import { chatPlaces } from '@/chat/ports'
+import { callForm, useCallView } from '@/callui/callView'
+import { chatPlaces, useCardOverChat } from '@/chat/ports'
 
 /** Plugs the call screens into the rest. */
 export function wireCallScreens(): void {
@@ -12,5 +13,6 @@ export function wireCallScreens(): void {
   chatPlaces.CallBack.connect(CallBack)
   chatPlaces.GroupCallButton.connect(JoinGroupCall)
   chatPlaces.CallDock.connect(CallPipDock)
+  useCardOverChat.connect(() => useCallView((view) => callForm(view) === 'card'))
   besideCallEngine.join(loadCallWindow)
 }

@@ -22,6 +22,9 @@ export const chatPlaces = {
 
 // The composer
 
+/** A hook: whether a call's card covers the middle of the chat, and with it the sight of whose chat that is. */
+export const useCardOverChat = port(() => false)
+
 /** How the chosen microphone is opened. */
 export const microphoneConstraints = port((): Promise<MediaStreamConstraints> =>
   Promise.resolve({ audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true } }),

@@ -15,6 +15,12 @@ export const soundForm = (name: string): string =>
     .replace(/йо|[jy]o|shch|[kp]h|c(?!h)|[а-яjywx]/g, (spelling) => SOUNDS[spelling]!)
     .replace(/([a-z])\1+/g, '$1')
 
+/** Whether the name has that word, a word that begins so, or neither. Of "Коля" and "Оля" the second one is "оля". */
+export function nameFit(name: string, typed: string): 2 | 1 | 0 {
+  const [words, sought] = [name, typed].map((text) => ` ${soundForm(text.replace(/@\S*/g, ''))} `) as [string, string]
+  return words.includes(sought) ? 2 : words.includes(sought.trimEnd()) ? 1 : 0
+}
+
 /**
  * What finds somebody by what was typed: his name or address as it is written, or as it sounds. People look for "Борис",
  * whose login is boris. Of an address only the login sounds: everybody shares the rest.

@@ -33,7 +33,9 @@ import {
 } from '@/chat/drafts/pendingAttachments'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { requestScrollToBottom } from '@/chat/text/chatEvents'
+import { useCardOverChat } from '@/chat/ports'
 import type { AssistantDraftRequest } from '@/core/appBus'
+import { useChatName } from '@/core/chatprefs/chatName'
 import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { sameBareJid } from '@/core/jid'
@@ -94,6 +96,9 @@ export function MessageForm({
   const sendsPlain = plain.on && !reply && !takesFiles
   const hasContent = !recording && (filling === 'words' || takesFiles)
   const isSaved = sameBareJid(to, place.owner)
+  const name = useChatName(to)
+  const whose = useCardOverChat() ? `Для: ${name}` : undefined // who calls may be somebody else
+  const words = placeholder ?? (isSaved ? 'Заметка для себя…' : whose)
 
   useEffect(() => replyDraftStore.getState().clearReply(), []) // it belongs to the chat that was open before
   useHeldQuestion(to, onTrustRequired)
@@ -225,8 +230,8 @@ export function MessageForm({
           ref={field}
           defaultValue={draft}
           empty={filling === 'empty'}
-          hint={placeholder === undefined && !isSaved && !recording ? hint : undefined}
-          placeholder={placeholder ?? (isSaved ? 'Заметка для себя…' : undefined)}
+          hint={words === undefined && !recording ? hint : undefined}
+          placeholder={words}
           disabled={recording}
           onText={(next) => {
             edit(next)

@@ -17,14 +17,17 @@ it('means the chat that stood there when another one has just moved up', () => {
     return null
   }
   const unmount = mount(<List />)
-  const pressAfter = (ms: number, chats: string[], pressed: string) => {
+  const pressAfter = (ms: number, chats: string[], pressed: string, lastsMs = 50) => {
     now += 1000
     act(() => show(chats))
     now += ms
+    window.dispatchEvent(new PointerEvent('pointerdown'))
+    now += lastsMs
     return meant(pressed)
   }
   expect(pressAfter(100, ['c', 'a', 'b'], 'a')).toBe('b')
   expect(pressAfter(500, ['b', 'c', 'a'], 'a')).toBe('a')
+  expect(pressAfter(100, ['a', 'b', 'c'], 'a', 400)).toBe('b') // a slow finger
   expect(pressAfter(100, ['a', 'c'], 'c')).toBe('c') // found by a search
   unmount()
 })

@@ -1,4 +1,4 @@
-import { useCallback, useLayoutEffect, useRef } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
 
 /** Nobody sees sooner that the rows have changed places. */
 const UNSEEN_MS = 350
@@ -13,9 +13,16 @@ export function useMeantRow(chats: readonly { jid: string }[]): (pressed: string
   useLayoutEffect(() => {
     places.current = { before: places.current.now, now: order.split('\n'), at: performance.now() }
   }, [order])
+  /** When the finger came down: an old one rests there for a while. */
+  const aimedAt = useRef(0)
+  useEffect(() => {
+    const aim = () => void (aimedAt.current = performance.now())
+    window.addEventListener('pointerdown', aim, true)
+    return () => window.removeEventListener('pointerdown', aim, true)
+  }, [])
   return useCallback((pressed) => {
     const { before, now, at } = places.current
     const areMoved = before.length === now.length // else somebody chose other chats, or searches
-    return (areMoved && performance.now() - at < UNSEEN_MS && before[now.indexOf(pressed)]) || pressed
+    return (areMoved && aimedAt.current - at < UNSEEN_MS && before[now.indexOf(pressed)]) || pressed
   }, [])
 }

@@ -136,6 +136,9 @@ test('whoever lets a newcomer in hears that he won’t read the answer that he g
   members('boris', 'dima')
   press('Проверить участников')
   expect(toasts()).toEqual([])
+  const afterLook = performance.now() + 2000 // sooner, a press may be for what stood there before
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(afterLook)
+  onTestFinished(() => clock.mockRestore())
   send(document.querySelector('li:last-child button')!, new MouseEvent('click', { bubbles: true }))
   expect(toasts()).toEqual(['Написанное раньше не прочитают: dima@kavinta.test.'])
 })

@@ -4,7 +4,7 @@ import { SAVED_MESSAGES_NAME } from '@/core/ids'
 import { bareJid, localPart, sameBareJid } from '@/core/jid'
 import { russianOrder } from '@/core/russianOrder'
 import type { Chat, Contact } from '@/core/session/contact'
-import { nameFinder } from '@/core/nameFinder'
+import { nameFinder, nameFit } from '@/core/nameFinder'
 
 /** The chats of one view: all, the archive, both, a roster group (empty: people without one) or a folder. */
 export interface ChatFilter {
@@ -77,10 +77,12 @@ export function filterChats(
   const inView = contacts.filter((contact) => isInView(filter, folder, entryOf(contact.jid), contact))
   const ordered = orderChats(entryOf, inView, meBare)
   if (!q.trim()) return ordered
-  const isFound = nameFinder(q.trim())
-  return ordered.filter((contact) =>
-    [chatDisplayName(entryOf, contact, meBare), contact.name, contact.jid, entryOf(contact.jid).nickname].some(
-      (text) => text && isFound(text),
-    ),
-  )
+  const typed = q.trim()
+  const isFound = nameFinder(typed)
+  const found = ordered.flatMap((contact) => {
+    const names = [chatDisplayName(entryOf, contact, meBare), contact.name, contact.jid, entryOf(contact.jid).nickname]
+    const fits = names.flatMap((name) => (name && isFound(name) ? nameFit(name, typed) : []))
+    return fits.length > 0 ? { contact, fit: Math.max(...fits) } : []
+  })
+  return found.toSorted((a, b) => b.fit - a.fit).map(({ contact }) => contact) // Enter opens the first one
 }

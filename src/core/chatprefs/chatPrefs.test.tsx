@@ -95,6 +95,17 @@ test('the views: archive, roster group, folder, and what is searched', async () 
   expect(prefs().folders).toMatchObject([{ name: 'Папка', order: 1, jids: ['old@a.test', 'petr@a.test'] }])
 })
 
+test('whoever is called exactly as one typed comes first, whoever wrote last', async () => {
+  const prefs = await startedPrefs()
+  const contacts = ['Коля', 'Оля Кузнецова', 'Ольга'].map((name, at) => chat(`${at}@a.test`, { name, lastTs: 9 - at }))
+  const found = (q: string) =>
+    prefs()
+      .filterContacts(contacts, { type: 'all' }, { q })
+      .map(({ name }) => name)
+  expect(found('оля')).toEqual(['Оля Кузнецова', 'Коля'])
+  expect(found('ol')).toEqual(['Оля Кузнецова', 'Ольга', 'Коля'])
+})
+
 test.each([
   ['a name of its own', room('room-1a@g.test', { name: 'Моя семья' }), 'Моя семья'],
   [

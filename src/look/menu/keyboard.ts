@@ -1,4 +1,4 @@
-import { soundForm } from '@/core/nameFinder'
+import { nameFit } from '@/core/nameFinder'
 
 type Move = 'next' | 'previous' | 'first' | 'last'
 
@@ -49,5 +49,4 @@ export function moveTarget<T extends Element>(all: readonly T[], from: Element |
 }
 
 /** In whichever letters: "клара" is found as Clara. */
-export const hasWordThatBegins = (label: string, letters: string): boolean =>
-  ` ${soundForm(label)}`.includes(` ${soundForm(letters)}`)
+export const hasWordThatBegins = (label: string, letters: string): boolean => nameFit(label, letters) > 0

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
+import { toastRoot } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { noteWritten } from '@/core/session/noteWritten'
 import { acceptGeoAsk, closeGeoMap, openGeoMap, resetGeoSession, startGeoSession } from '@/media/location/geoLink'
@@ -113,7 +114,7 @@ test('positions without a link count from contacts and cabins', () => {
   expect(seen()).toEqual([`${boris} true`, `${cabin}/Боря false`])
 })
 
-test('an answer opens the map that asked, on no other device', () => {
+test('an answer leads to the map that asked, on no other device', () => {
   arrives(boris, 'geo-ok', { session: 'g1' })
   expect(link()).toMatchObject({ peer: boris, open: false })
   arrives(boris, 'geo-ask', { session: 'g1' })
@@ -122,7 +123,9 @@ test('an answer opens the map that asked, on no other device', () => {
   startGeoSession(boris, { session: 'g2', open: true })
   closeGeoMap()
   arrives(boris, 'geo-ok', { session: 'g2' })
-  expect(link()).toMatchObject({ session: 'g2', open: true })
+  expect(link()).toMatchObject({ session: 'g2', open: false, unanswered: false }) // he writes to somebody by now
+  toastRoot().querySelector('button')!.click()
+  expect(link()!.open).toBe(true)
 })
 
 test.each([{ open: true }, { mySharing: true }, { pendingAsk: { chat: boris, from: boris, session: 'g1', name: '' } }])(

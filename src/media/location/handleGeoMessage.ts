@@ -1,5 +1,6 @@
 import { chatName, givenName } from '@/core/chatprefs/chatName'
 import { bareJid, isCabinRoom, jidResource, sameBareJid } from '@/core/jid'
+import { showToast } from '@/core/notify/toast'
 import { isRosterContact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { personOf } from '@/core/session/contactOf'
@@ -14,7 +15,7 @@ import {
   readPoint,
   readStatus,
 } from '@/media/location/geoElements'
-import { startGeoSession } from '@/media/location/geoLink'
+import { openGeoMap, startGeoSession } from '@/media/location/geoLink'
 import { takeHiding } from '@/media/location/liveSharing'
 import { changeGeoPin, changeGeoSession, findGeoPin, putGeoPin, useGeoSession } from '@/media/location/geoSession'
 import { continueTrack } from '@/media/location/geoTrail'
@@ -148,7 +149,14 @@ const handlers: Record<GeoName, Handler> = {
     if (!ensureLink(sender, session)) return
     if (session) changeGeoSession({ session })
     // Nobody opens a map on this screen who wasn't asked from here.
-    if (linkWith(sender.chat)?.proposed) changeGeoSession({ open: true, unanswered: false })
+    const link = linkWith(sender.chat)
+    if (!link?.proposed) return
+    changeGeoSession({ unanswered: false })
+    // He has turned to something else since: a map over it would take the next press.
+    if (!link.open)
+      showToast(`«Да» на связь GPS: ${sender.name}.`, {
+        action: { label: 'Открыть карту', onClick: () => openGeoMap(sender.chat) },
+      })
   },
 
   'geo-meet'(sender, element) {
