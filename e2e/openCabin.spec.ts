@@ -74,6 +74,9 @@ test('one sees who speaks in a cabin, and who may not', async ({ people }) => {
   await anna.page.getByRole('button', { name: 'Закрыть меню каюты' }).click()
   const radio = control(anna, 'Рация')
   await expect(radio).toHaveAttribute('aria-pressed', 'false')
+  await anna.page.keyboard.down('Space') // the first words
+  await expect(radio).toHaveAttribute('aria-pressed', 'true')
+  await anna.page.keyboard.up('Space')
   for (const _press of ['off', 'on']) await control(anna, 'Звук каюты').click()
   // What was pressed last is not pressed by the space bar again.
   await anna.page.keyboard.down('Space')

@@ -1,9 +1,11 @@
 import { useRef, useState } from 'react'
 import { BELONGING } from '@/cabins/invites/inviteTrust'
 import { CabinMoreMenu } from '@/cabinui/screen/CabinMoreMenu'
+import { leaveNoFocus } from '@/cabinui/screen/pushToTalk'
 import type { OpenCabin } from '@/cabinui/screen/useOpenCabin'
 import { TresicTrigger } from '@/cabinui/tresic/TresicTrigger'
 import { CABIN_VOICE_LIMIT } from '@/core/jid'
+import { isEditingField } from '@/core/mobile/keyboard'
 import { Button } from '@/look/controls/Button'
 import { IconButton } from '@/look/controls/IconButton'
 import { ScreenTitle } from '@/look/controls/ScreenTitle'
@@ -30,7 +32,7 @@ export function CabinHeader({ cabin, danceStyle, mapShown, facesHidden, onBack, 
   const [moreOpen, setMoreOpen] = useState(false)
   const inVoice = music.members.filter((member) => member.inVoice).length
   return (
-    <header className="cabin-head">
+    <header className="cabin-head" onMouseDown={(event) => isEditingField() || leaveNoFocus(event)}>
       <IconButton icon="arrow-left" label={voice === 'on' ? 'К списку, разговор идёт' : 'К списку'} onClick={onBack} />
       <div className="cabin-head-name">
         <ScreenTitle>{name}</ScreenTitle>

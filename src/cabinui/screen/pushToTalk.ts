@@ -67,6 +67,7 @@ const whileHeld = (talk: TalkSwitch) => ({
  * press it again: who has just switched his camera off would show himself when he wants to speak.
  */
 export function leaveNoFocus(event: MouseEvent): void {
+  if (!event.currentTarget.contains(event.target as Node)) return // in a panel that one of the buttons opened
   event.preventDefault()
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
 }
