@@ -25,6 +25,8 @@ export interface CabinListSnapshot {
   rows: readonly CabinRow[]
   current: string | null
   voice: CabinVoice
+  /** Nobody hears the user just now, though he is in voice. */
+  isVoiceBroken: boolean
   micOn: boolean
   deafened: boolean
   ptt: boolean

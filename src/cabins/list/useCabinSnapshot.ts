@@ -9,7 +9,7 @@ import { sameData } from '@/core/session/contactList'
 /** The cabins, and what the open one is doing. `watchCabins` keeps it up to date. */
 export const useCabinSnapshot = perAccountStore<CabinListSnapshot>(() => {
   const { voice, micOn, deafened, ptt, notice, error } = NO_CABIN
-  const open = { current: null, voice, micOn, deafened, ptt, notice, error }
+  const open = { current: null, voice, isVoiceBroken: false, micOn, deafened, ptt, notice, error }
   return { rows: [], ...open, creating: false, loaded: false, groupRevision: 0 }
 })
 
@@ -24,8 +24,10 @@ export function updateCabinSnapshot(): void {
     return known && sameData(known, row) ? known : row
   })
   const isSameList = rows.length === before.rows.length && rows.every((row, place) => row === before.rows[place])
-  const { room: current, voice, micOn, deafened, ptt, notice, error } = open
-  const now = { current, voice, micOn, deafened, ptt, notice, error, creating, loaded, groupRevision: circlesRevision }
+  const { room: current, voice, voiceLink, micOn, deafened, ptt, notice, error } = open
+  const isVoiceBroken = voiceLink === 'reconnecting'
+  const session = { current, voice, isVoiceBroken, micOn, deafened, ptt, notice, error }
+  const now = { ...session, creating, loaded, groupRevision: circlesRevision }
   if (isSameList && sameData({ ...now, rows: before.rows }, before)) return
   useCabinSnapshot.setState({ ...now, rows: isSameList ? before.rows : rows }, true)
 }

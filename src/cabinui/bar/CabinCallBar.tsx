@@ -92,8 +92,10 @@ export function CabinCallBar({ onOpenCabin }: { onOpenCabin: () => void }) {
   const isOpen = useCabinSnapshot((cabins) => cabins.current !== null)
   const name = useCabinSnapshot((cabins) => cabins.rows.find(({ here }) => here)?.name ?? 'Каюта')
   const inVoice = useCabinSnapshot((cabins) => cabins.voice !== 'off')
+  const isBroken = useCabinSnapshot((cabins) => cabins.isVoiceBroken)
   // Only the cabin's screen asks him who may hear him.
-  const isUnheard = useCabinSnapshot((cabins) => cabins.voice === 'off' && cabins.notice === RECIPIENT_REVIEW_NOTICE)
+  const isAsked = useCabinSnapshot((cabins) => cabins.voice === 'off' && cabins.notice === RECIPIENT_REVIEW_NOTICE)
+  const isUnheard = isBroken || isAsked
   const sharing = useSharing()
   const camOn = useCamera()
   const room = useCabinSnapshot((cabins) => cabins.current ?? '')
@@ -107,7 +109,7 @@ export function CabinCallBar({ onOpenCabin }: { onOpenCabin: () => void }) {
         className="cabin-call-name"
         title="Открыть каюту"
         aria-label={`Открыть каюту «${name}»${isUnheard ? `: ${UNHEARD}` : ''}`}
-        data-live={inVoice || undefined}
+        data-live={(inVoice && !isBroken) || undefined}
         onClick={onOpenCabin}
       >
         <span className="ui-cut">{name}</span>
