@@ -7,7 +7,9 @@ import { CompanionStage, type VoiceLevels } from '@/callui/stage/CompanionStage'
 import { CALL_TOOLBAR } from '@/callui/window/CallControls'
 import { CallReportPanel } from '@/callui/window/CallReportPanel'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
-import { CABIN_VOICE_LIMIT } from '@/core/jid'
+import { changeReader } from '@/chat/open/GroupMembersPanel'
+import { bareJid, CABIN_VOICE_LIMIT } from '@/core/jid'
+import { useSession } from '@/core/session/sessionStore'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
 import { Button } from '@/look/controls/Button'
 import { Row } from '@/look/controls/Row'
@@ -66,7 +68,7 @@ export function GroupCallCard({ name, room, people, reportOpen, act, voice }: Gr
             </div>
             <ul tabIndex={0} aria-label="Участники звонка">
               {people.map((person) => (
-                <Person key={person.id} person={person} />
+                <Person key={person.id} person={person} onAllow={() => void letRead(room, person.jid)} />
               ))}
             </ul>
           </div>
@@ -90,14 +92,23 @@ export function GroupCallCard({ name, room, people, reportOpen, act, voice }: Gr
   )
 }
 
+/** Who may read the user in the group hears him, too. */
+const letRead = (room: string, jid: string): Promise<void> =>
+  changeReader(bareJid(useSession.getState().jid), room, jid, true)
+
 /** The call waits in its bar meanwhile, within reach. */
 function compareFingerprint(jid: string): void {
   useGroupCall.setState({ minimized: true })
   openOmemoDevices(jid)
 }
 
-const Person = ({ person: { name, jid, color, line, active, failed, unconfirmed } }: { person: GroupCallPerson }) => (
-  <li className={failed ? 'call-group-failed' : undefined}>
+interface PersonProps {
+  person: GroupCallPerson
+  onAllow: () => void
+}
+
+const Person = ({ person: { name, jid, color, line, active, failed, waits }, onAllow }: PersonProps) => (
+  <li className={failed && !waits ? 'call-group-failed' : undefined}>
     <Row
       leading={<ProfileAvatar name={name} jid={jid} color={color} size={36} />}
       title={
@@ -108,7 +119,12 @@ const Person = ({ person: { name, jid, color, line, active, failed, unconfirmed 
       detail={line}
     >
       {active && <i className="call-group-live" />}
-      {unconfirmed && (
+      {waits === 'undecided' && (
+        <Button small onClick={onAllow}>
+          Разрешить
+        </Button>
+      )}
+      {waits === 'unconfirmed' && (
         <Button small icon="lock" onClick={() => compareFingerprint(jid)}>
           Сверить
         </Button>

@@ -7,6 +7,8 @@ import { nameInRoom } from '@/core/chatprefs/chatName'
 import type { Contact } from '@/core/session/contact'
 import { contactByJid, findContact } from '@/core/session/contactList'
 import { hasUnconfirmedDevice } from '@/crypto/manager/unconfirmedDevices'
+import { roomPeople } from '@/crypto/trust/roomPeople'
+import { isConfirmedRoomRecipient } from '@/crypto/trust/roomRecipients'
 
 /** Somebody in the call of a group. */
 export interface GroupCallPerson extends CompanionPerson {
@@ -17,8 +19,20 @@ export interface GroupCallPerson extends CompanionPerson {
   /** In the words of the list. */
   line: string
   failed: boolean
-  /** He can't be heard before the user has compared the fingerprint of his device. */
-  unconfirmed?: boolean
+  /** He can't be heard before the user does something about it. */
+  waits?: keyof typeof WAITS
+}
+
+const WAITS = {
+  undecided: 'Ждёт вашего разрешения',
+  refused: 'Вы не разрешили связь',
+  unconfirmed: 'Новое устройство: сверьте отпечаток',
+}
+
+function waitsFor(own: string, room: string, jid: string): GroupCallPerson['waits'] {
+  if (!isConfirmedRoomRecipient(own, room, jid))
+    return roomPeople(own, room).get(jid) === 'refused' ? 'refused' : 'undecided'
+  return hasUnconfirmedDevice(jid) ? 'unconfirmed' : undefined
 }
 
 /** How the connection to somebody stands. */
@@ -58,7 +72,7 @@ export function groupCallPeople(
     const { nick, state } = peer
     const jid = group ? realJid(group, nick) : ''
     const failed = state === 'failed'
-    const unconfirmed = failed && jid !== '' && hasUnconfirmedDevice(jid)
+    const waits = failed && jid !== '' ? waitsFor(own, room, jid) : undefined
     const muted = state === 'active' && ofNick(signals, nick)?.mic === false // earlier versions don't say
     return {
       id: nick,
@@ -67,10 +81,10 @@ export function groupCallPeople(
       color: colorOf(nick),
       level: levelOf(jid),
       muted,
-      line: unconfirmed ? 'Новое устройство: сверьте отпечаток' : muted ? MUTED : lineStateText(peer),
+      line: waits ? WAITS[waits] : muted ? MUTED : lineStateText(peer),
       active: state === 'active',
       failed,
-      unconfirmed,
+      waits,
     }
   })
   return [me, ...others]

@@ -7,6 +7,8 @@ import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { wait } from '@/core/wait'
 import { rememberDeviceIds } from '@/crypto/manager/deviceLists'
+import { refuseInRoom } from '@/crypto/trust/roomPeople'
+import { addRoomRecipient } from '@/crypto/trust/roomRecipients'
 
 test('a member whose connection was made anew is heard with his new voice; whoever left, no more', () => {
   vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue()
@@ -21,15 +23,20 @@ test('a member whose connection was made anew is heard with his new voice; whoev
   expect(heard()).toEqual([])
 })
 
-test('somebody with a new device isn’t just out of reach: the list says what he waits for', () => {
+test('somebody who is new, or has a new device, isn’t just out of reach: the list says what he waits for', () => {
   const jid = 'boris@kavinta.test'
   rememberDeviceIds(jid, [1, 2])
   useSettings.getState().patch({ omemoDeviceTrust: { [`roster:${jid}:1`]: 'blind' } })
   const room = 'group@kavinta.test'
   const peer = { nick: 'Борис', state: 'failed' as const, stream: new MediaStream() }
   const contact = { jid: room, name: 'Поход', kind: 'group' as const, mucOccupantJids: { Борис: `${jid}/a` } }
-  const [, boris] = groupCallPeople({ room, myNick: 'Анна', micOn: true, peers: [peer] }, [contact], '', 1)
-  expect(boris).toMatchObject({ jid, line: 'Новое устройство: сверьте отпечаток', unconfirmed: true })
+  const own = 'anna@kavinta.test'
+  const boris = () => groupCallPeople({ room, myNick: 'Анна', micOn: true, peers: [peer] }, [contact], own, 1)[1]
+  expect(boris()).toMatchObject({ jid, line: 'Ждёт вашего разрешения', waits: 'undecided' })
+  addRoomRecipient(own, room, jid)
+  expect(boris()).toMatchObject({ line: 'Новое устройство: сверьте отпечаток', waits: 'unconfirmed' })
+  refuseInRoom(own, room, [jid])
+  expect(boris()).toMatchObject({ line: 'Вы не разрешили связь', waits: 'refused' })
   useSettings.getState().patch({ omemoDeviceTrust: {} })
 })
 

@@ -51,7 +51,7 @@ interface MemberProps {
 }
 
 /** Lets somebody read what the user writes in the room, or no longer. The list may have moved under the press. */
-async function changeReader(account: string, room: string, jid: string, allow: boolean): Promise<void> {
+export async function changeReader(account: string, room: string, jid: string, allow: boolean): Promise<void> {
   const question = `${allow ? 'Показывать' : 'Больше не показывать'} этому участнику то, что вы пишете в группе?`
   if (!(await confirmAction(`${question}\n\n${jid}\n\n${DECIDED_APART}`, allow ? 'Показывать' : 'Не показывать')))
     return
