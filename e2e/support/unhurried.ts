@@ -49,7 +49,7 @@ function timeToLook(element: Element, [pause, near, lastPause]: [number, number,
 }
 
 /** In the list of chats the program takes a press for the one that has just stood there. */
-const LIST_STANDS_MS = 360
+const LIST_STANDS_MS = 510
 
 /** Resolves once a row of that list has stood still for as long as people take to press it. */
 async function untilRowStands(element: Element, ms: number): Promise<void> {

@@ -21,12 +21,14 @@ it('means the chat that stood there when another one has just moved up', () => {
     now += 1000
     act(() => show(chats))
     now += ms
-    window.dispatchEvent(new PointerEvent('pointerdown'))
+    const press = new PointerEvent('pointerdown')
+    Object.defineProperty(press, 'timeStamp', { value: now })
+    window.dispatchEvent(press)
     now += lastsMs
     return meant(pressed)
   }
   expect(pressAfter(100, ['c', 'a', 'b'], 'a')).toBe('b')
-  expect(pressAfter(500, ['b', 'c', 'a'], 'a')).toBe('a')
+  expect(pressAfter(600, ['b', 'c', 'a'], 'a')).toBe('a')
   expect(pressAfter(100, ['a', 'b', 'c'], 'a', 400)).toBe('b') // a slow finger
   expect(pressAfter(100, ['a', 'c'], 'c')).toBe('c') // found by a search
   unmount()

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
 
-/** Nobody sees sooner that the rows have changed places. */
-const UNSEEN_MS = 350
+/** No hand stops sooner when the rows have changed places. */
+const UNSEEN_MS = 500
 
 /**
  * A text that comes in moves its chat up, perhaps just as somebody presses another one: he means the chat that stood
@@ -16,7 +16,7 @@ export function useMeantRow(chats: readonly { jid: string }[]): (pressed: string
   /** When the finger came down: an old one rests there for a while. */
   const aimedAt = useRef(0)
   useEffect(() => {
-    const aim = () => void (aimedAt.current = performance.now())
+    const aim = ({ timeStamp }: Event) => void (aimedAt.current = timeStamp)
     window.addEventListener('pointerdown', aim, true)
     return () => window.removeEventListener('pointerdown', aim, true)
   }, [])

@@ -90,6 +90,18 @@ it('keeps a slow second press on what sends from the microphone, but nobody from
   expect(quick).toEqual([true, false, false])
 })
 
+it('answers no call that came up under a finger that rested there', () => {
+  press('text')
+  clicked.mockClear()
+  page.insertAdjacentHTML('beforeend', '<div class="ui-unasked"><button id="answer"></button></div>')
+  const answer = document.getElementById('answer')!
+  answer.addEventListener('click', clicked)
+  answer.dispatchEvent(new PointerEvent('click', { bubbles: true, detail: 1 }))
+  expect(clicked).not.toHaveBeenCalled()
+  press('answer', { after: 900 })
+  expect(clicked).toHaveBeenCalledTimes(1)
+})
+
 it('takes a hand that presses on and on for one press, and each key for itself', () => {
   for (let count = 0; count < 5; count++) press('send', { after: 300 })
   expect(clicked).toHaveBeenCalledTimes(1)

@@ -107,11 +107,13 @@ export const isQuickSecondHalf = ({ nativeEvent }: { nativeEvent: Event }): bool
 export function takeDoublePressesAsOne(page: Window = window): void {
   let last: Press | undefined
   let isSecond = false
+  let began: EventTarget | null = null
   takeDoubleKeysAsOne(page)
 
   const onPointerDown = (event: PointerEvent) => {
     const { target, timeStamp, clientX, clientY, pointerType, isPrimary, button } = event
     if (!isPrimary) return
+    began = target
     const near = pointerType === 'mouse' ? NEAR_PX.mouse : NEAR_PX.finger
     isSecond =
       last !== undefined &&
@@ -135,6 +137,12 @@ export function takeDoublePressesAsOne(page: Window = window): void {
   const onClick = (event: MouseEvent) => {
     const { target, timeStamp: at, clientX: x, clientY: y, detail } = event
     if (detail === 0 || !isElement(target)) return // a key, a screen reader or the program itself
+    const unasked = target.closest('.ui-unasked')
+    // A call came up under a finger that rested there: as it lifts it answers nobody.
+    if (unasked && isElement(began) && !unasked.contains(began)) {
+      event.stopImmediatePropagation()
+      return event.preventDefault()
+    }
     if (isSecond && last) last.at = at // a third one belongs to them
     else last = { began: at, at, x, y, target, fading: target.closest(GOES_WHEN_PRESSED) }
     drop(event)
