@@ -141,7 +141,6 @@ export function OmemoContactDevicesDialog({
         </>
       }
     >
-      <p className="devices-of ui-hint">{`${peerName} · ${peerJid}`}</p>
       {hasFingerprints && (
         <p>
           {waitingForTrust &&
@@ -157,15 +156,8 @@ export function OmemoContactDevicesDialog({
       {(devices?.length ?? 0) > 1 && (
         <p>Новый телефон собеседника подтвердите. Потерянному или проданному откажите в доверии.</p>
       )}
-      {hasFingerprints && (
-        <div className="device-decisions">
-          <Button kind="plain" onClick={openEncryptionSettings}>
-            Мой отпечаток
-          </Button>
-          <RefuseOthers devices={devices} disabled={busy !== undefined} onRefuse={(others) => void refuse(others)} />
-        </div>
-      )}
       {(refusal || error) && <Notice tone="error">{refusal || error}</Notice>}
+      <p className="devices-of ui-hint">{`${peerName} · ${peerJid}`}</p>
       {hasFingerprints ? (
         <ul className="devices">
           {devices.map((device) => (
@@ -180,6 +172,14 @@ export function OmemoContactDevicesDialog({
         </ul>
       ) : (
         loading && !devices && <EmptyState icon="loading" title="Загрузка…" />
+      )}
+      {hasFingerprints && (
+        <div className="device-decisions">
+          <Button kind="plain" onClick={openEncryptionSettings}>
+            Мой отпечаток
+          </Button>
+          <RefuseOthers devices={devices} disabled={busy !== undefined} onRefuse={(others) => void refuse(others)} />
+        </div>
       )}
       {devices?.length === 0 && <p>{whyNone(peerJid)}</p>}
       {onSendWithoutOmemo && (
