@@ -34,7 +34,7 @@ function retryAfterTrust(stay: Stay, account: string, recipients: readonly strin
 function endRefused(stay: Stay): void {
   const refused = [...stay.peers.values()].filter(
     ({ person, failureOrigin }) =>
-      failureOrigin !== 'initial-security' && !isConfirmedRoomRecipient(stay.account, stay.room, person),
+      person && failureOrigin !== 'initial-security' && !isConfirmedRoomRecipient(stay.account, stay.room, person),
   )
   for (const peer of refused) {
     closePeer(peer)
