@@ -15,9 +15,13 @@ export const soundForm = (name: string): string =>
     .replace(/йо|[jy]o|shch|[kp]h|c(?!h)|[а-яjywx]/g, (spelling) => SOUNDS[spelling]!)
     .replace(/([a-z])\1+/g, '$1')
 
-/** Whether the name has that word, a word that begins so, or neither. Of "Коля" and "Оля" the second one is "оля". */
-export function nameFit(name: string, typed: string): 2 | 1 | 0 {
+/**
+ * Whether somebody is called so (3), or the name has that word (2), a word that begins so (1), or none. Of "Коля", "Оля
+ * юбилей" and "Оля" the last one is meant by "оля".
+ */
+export function nameFit(name: string, typed: string): 3 | 2 | 1 | 0 {
   const [words, sought] = [name, typed].map((text) => ` ${soundForm(text.replace(/@\S*/g, ''))} `) as [string, string]
+  if (words === sought) return 3
   return words.includes(sought) ? 2 : words.includes(sought.trimEnd()) ? 1 : 0
 }
 

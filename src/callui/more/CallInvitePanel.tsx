@@ -1,3 +1,4 @@
+import { chatName, useNames } from '@/core/chatprefs/chatName'
 import { addParticipant, continueInCabin, participantCandidates, useCabinMove } from '@/callui/more/callToCabin'
 import { useRosterPeople } from '@/core/session/contactOf'
 import { ProfileAvatar } from '@/look/avatars/ProfileAvatar'
@@ -48,14 +49,15 @@ interface CandidatesProps {
 
 function Candidates({ peer, disabled, onChoose }: CandidatesProps) {
   const candidates = participantCandidates(useRosterPeople(), peer)
+  const names = useNames(() => candidates.map(({ jid }) => chatName(jid)).join('\n')).split('\n')
   if (candidates.length === 0) return <p>Все доступные контакты уже в разговоре.</p>
   return (
     <ul>
-      {candidates.map(({ jid, name }) => (
+      {candidates.map(({ jid }, at) => (
         <li key={jid}>
           <Row
-            leading={<ProfileAvatar name={name} jid={jid} size={32} />}
-            title={<bdi>{name}</bdi>}
+            leading={<ProfileAvatar name={names[at]!} jid={jid} size={32} />}
+            title={<bdi>{names[at]}</bdi>}
             aside={<Icon name="plus" size={20} />}
             disabled={disabled}
             onClick={() => onChoose(jid)}

@@ -53,7 +53,7 @@ export function ChatRows({ account, onOpenChat, children }: ChatRowsProps) {
   const chats = useVisibleChats(account)
   const today = useToday()
   const [focused, setFocused] = useState<string>()
-  const meant = useMeantRow(chats)
+  const meant = useMeantRow(chats, JSON.stringify([query, view]))
   const open = useCallback((jid: string, aimed: boolean) => onOpenChat(aimed ? meant(jid) : jid), [onOpenChat, meant])
   if (!useHistoryAwaited()) return <ChatRowSkeletons />
   const stop = [focused, activeJid, chats[0]?.jid].find((jid) => chats.some((chat) => chat.jid === jid))

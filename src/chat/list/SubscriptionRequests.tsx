@@ -35,7 +35,7 @@ function SubscriptionRequest({ jid }: { jid: string }) {
     setBusy(false)
   }
   return (
-    <div className="contact-request">
+    <div className="contact-request ui-unasked" data-farewell>
       <p role="alert">
         <strong>{localPart(jid)}</strong> хочет добавить вас в контакты
       </p>

@@ -5,31 +5,51 @@ import { mount } from '@/look/testing/mount'
 
 afterEach(() => vi.restoreAllMocks())
 
-it('means the chat that stood there when another one has just moved up', () => {
+type Change = [afterMs: number, chats: string, view?: string]
+
+it.each<[news: string, changes: Change[], aimsAfterMs: number, liftsAfterMs: number, pressed: string, meant: string]>([
+  ['another one has just moved up', [[0, 'cab']], 100, 50, 'a', 'b'],
+  ['that was long ago', [[0, 'cab']], 600, 50, 'a', 'a'],
+  ['it was so when a slow finger came down', [[0, 'cab']], 100, 900, 'a', 'b'],
+  [
+    'two have moved up, one after the other',
+    [
+      [0, 'bac'],
+      [200, 'cba'],
+    ],
+    100,
+    50,
+    'c',
+    'a',
+  ],
+  ['somebody new has written', [[0, 'dabc']], 100, 50, 'a', 'b'],
+  ['he searches', [[0, 'ac', 'search']], 100, 50, 'c', 'c'],
+  ['one that he deletes was there', [[0, 'bc']], 100, 50, 'b', 'b'],
+])('means the chat that lay there when he aimed: %s', (_news, changes, aimsAfterMs, liftsAfterMs, pressed, meant) => {
   let now = 0
   vi.spyOn(performance, 'now').mockImplementation(() => now)
-  let meant: (pressed: string) => string
-  let show: (chats: string[]) => void
+  let meantBy!: (pressed: string) => string
+  let show!: (list: [chats: string, view: string]) => void
   function List() {
-    const [chats, setChats] = useState(['a', 'b', 'c'])
-    show = setChats
-    meant = useMeantRow(chats.map((jid) => ({ jid })))
+    const [[chats, view], setList] = useState(['abc', ''])
+    show = setList
+    meantBy = useMeantRow(
+      [...chats!].map((jid) => ({ jid })),
+      view!,
+    )
     return null
   }
   const unmount = mount(<List />)
-  const pressAfter = (ms: number, chats: string[], pressed: string, lastsMs = 50) => {
-    now += 1000
-    act(() => show(chats))
-    now += ms
-    const press = new PointerEvent('pointerdown')
-    Object.defineProperty(press, 'timeStamp', { value: now })
-    window.dispatchEvent(press)
-    now += lastsMs
-    return meant(pressed)
+  now = 5000
+  for (const [afterMs, chats, view = ''] of changes) {
+    now += afterMs
+    act(() => show([chats, view]))
   }
-  expect(pressAfter(100, ['c', 'a', 'b'], 'a')).toBe('b')
-  expect(pressAfter(600, ['b', 'c', 'a'], 'a')).toBe('a')
-  expect(pressAfter(100, ['a', 'b', 'c'], 'a', 400)).toBe('b') // a slow finger
-  expect(pressAfter(100, ['a', 'c'], 'c')).toBe('c') // found by a search
+  now += aimsAfterMs
+  const press = new PointerEvent('pointerdown')
+  Object.defineProperty(press, 'timeStamp', { value: now })
+  window.dispatchEvent(press)
+  now += liftsAfterMs
+  expect(meantBy(pressed)).toBe(meant)
   unmount()
 })

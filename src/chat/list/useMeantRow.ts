@@ -2,17 +2,23 @@ import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
 
 /** No hand stops sooner when the rows have changed places. */
 const UNSEEN_MS = 500
+/** In a burst of news they change as often. */
+const ORDERS_KEPT = 20
 
 /**
- * A text that comes in moves its chat up, perhaps just as somebody presses another one: he means the chat that stood
- * there. Answers which one that is.
+ * A text that comes in moves its chat up, perhaps just as somebody presses another one: he means the chat that lay there
+ * when he aimed. Answers which one that is.
+ *
+ * @param view names which chats are shown: of those that he chose himself, he means what he sees.
  */
-export function useMeantRow(chats: readonly { jid: string }[]): (pressed: string) => string {
+export function useMeantRow(chats: readonly { jid: string }[], view: string): (pressed: string) => string {
   const order = chats.map(({ jid }) => jid).join('\n')
-  const places = useRef({ before: [] as string[], now: [] as string[], at: -UNSEEN_MS })
+  /** The newest first. */
+  const orders = useRef<{ view: string; rows: string[]; at: number }[]>([])
   useLayoutEffect(() => {
-    places.current = { before: places.current.now, now: order.split('\n'), at: performance.now() }
-  }, [order])
+    const before = orders.current.filter((one) => one.view === view).slice(0, ORDERS_KEPT)
+    orders.current = [{ view, rows: order.split('\n'), at: performance.now() }, ...before]
+  }, [order, view])
   /** When the finger came down: an old one rests there for a while. */
   const aimedAt = useRef(0)
   useEffect(() => {
@@ -21,8 +27,9 @@ export function useMeantRow(chats: readonly { jid: string }[]): (pressed: string
     return () => window.removeEventListener('pointerdown', aim, true)
   }, [])
   return useCallback((pressed) => {
-    const { before, now, at } = places.current
-    const areMoved = before.length === now.length // else somebody chose other chats, or searches
-    return (areMoved && aimedAt.current - at < UNSEEN_MS && before[now.indexOf(pressed)]) || pressed
+    const now = orders.current[0]!.rows
+    const seen = orders.current.find(({ at }) => aimedAt.current - at >= UNSEEN_MS) ?? orders.current.at(-1)!
+    const meant = seen.rows[now.indexOf(pressed)]
+    return meant !== undefined && now.includes(meant) ? meant : pressed
   }, [])
 }

@@ -97,13 +97,15 @@ test('the views: archive, roster group, folder, and what is searched', async () 
 
 test('whoever is called exactly as one typed comes first, whoever wrote last', async () => {
   const prefs = await startedPrefs()
-  const contacts = ['Коля', 'Оля Кузнецова', 'Ольга'].map((name, at) => chat(`${at}@a.test`, { name, lastTs: 9 - at }))
+  const contacts = ['Коля', 'Оля юбилей', 'Ольга', 'Оля'].map((name, at) =>
+    chat(`${at}@a.test`, { name, lastTs: 9 - at }),
+  )
   const found = (q: string) =>
     prefs()
       .filterContacts(contacts, { type: 'all' }, { q })
       .map(({ name }) => name)
-  expect(found('оля')).toEqual(['Оля Кузнецова', 'Коля'])
-  expect(found('ol')).toEqual(['Оля Кузнецова', 'Ольга', 'Коля'])
+  expect(found('оля')).toEqual(['Оля', 'Оля юбилей', 'Коля'])
+  expect(found('ol')).toEqual(['Оля юбилей', 'Ольга', 'Оля', 'Коля'])
 })
 
 test.each([

@@ -119,11 +119,14 @@ function onClick(event: MouseEvent): void {
   event.stopImmediatePropagation()
 }
 
+/** Whoever went there by the arrows believes that he writes to that one: then nobody gets his letters. */
+const isAtOtherChat = () => document.activeElement?.matches('.chat-row:not([aria-current]), .message-hit') ?? false
+
 function onKeyDown(event: KeyboardEvent): void {
   const { defaultPrevented, key, code, ctrlKey, metaKey, altKey } = event
   const pastes = (ctrlKey || metaKey) && !altKey && code === 'KeyV'
   const writes = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey
-  if ((writes || pastes) && !defaultPrevented && isFocusFree() && !isDialogOpen())
+  if ((writes || pastes) && !defaultPrevented && isFocusFree() && !isDialogOpen() && !isAtOtherChat())
     fieldNear(document.activeElement)?.focus() // the letter follows
 }
 

@@ -3,7 +3,7 @@ import { isEditingField } from '@/core/mobile/keyboard'
 import { useDrag } from '@/core/mobile/useDrag'
 import { Icon, type IconName } from '../icons/Icon'
 import { Overlay } from '../overlay/Overlay'
-import { hasWordThatBegins, headerControls, isEnabled, menuKeyAction, moveTarget } from './keyboard'
+import { bestNamed, headerControls, isEnabled, menuKeyAction, moveTarget } from './keyboard'
 import { keepInWindow, menuHeight, menuWidth } from './placement'
 
 export interface ContextMenuItem {
@@ -61,8 +61,7 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
   const lookFor = (word: string, menu: HTMLElement, buttons: readonly HTMLElement[]) => {
     typed.current = word
     const begins = word.trim()
-    const found = buttons.find((button) => isEnabled(button) && hasWordThatBegins(button.textContent, begins))
-    ;((begins && found) || menu).focus()
+    ;((begins && bestNamed(buttons, begins)) || menu).focus()
   }
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {

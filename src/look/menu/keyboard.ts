@@ -48,5 +48,9 @@ export function moveTarget<T extends Element>(all: readonly T[], from: Element |
   }
 }
 
-/** In whichever letters: "клара" is found as Clara. */
-export const hasWordThatBegins = (label: string, letters: string): boolean => nameFit(label, letters) > 0
+/** The entry that is called so, or else begins so, in whichever letters: "клара" is found as Clara. */
+export function bestNamed(buttons: readonly HTMLElement[], letters: string): HTMLElement | undefined {
+  const fits = buttons.map((button) => (isEnabled(button) ? nameFit(button.textContent, letters) : 0))
+  const best = Math.max(...fits)
+  return best > 0 ? buttons[fits.indexOf(best as 1)] : undefined
+}

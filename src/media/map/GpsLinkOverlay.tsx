@@ -38,7 +38,7 @@ function GpsButton({ on }: { on: boolean }) {
   const [busy, watch] = useBusy()
   const toggle = () => void watch(setMyGeoSharing(!on)).catch((error: unknown) => showToast(userErrorText(error)))
   return (
-    <Button kind={on ? 'danger' : 'filled'} busy={busy} onClick={toggle}>
+    <Button key={String(on)} kind={on ? 'danger' : 'filled'} busy={busy} data-farewell onClick={toggle}>
       {on ? 'Выключить мой GPS' : 'Включить мой GPS'}
     </Button>
   )
