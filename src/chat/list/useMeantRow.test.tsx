@@ -34,7 +34,7 @@ it.each<[news: string, changes: Change[], aimsAfterMs: number, liftsAfterMs: num
     const [[chats, view], setList] = useState(['abc', ''])
     show = setList
     meantBy = useMeantRow(
-      [...chats!].map((jid) => ({ jid })),
+      chats!.split('').map((jid) => ({ jid })),
       view!,
     )
     return null
