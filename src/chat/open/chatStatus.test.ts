@@ -26,9 +26,9 @@ test.each<[string, Contact, ConnectionState, string]>([
 })
 
 test.each([
-  [withAway, 'Вера', '2 в группе · читают ещё 1 · вас не читают: Вера · В субботу'],
+  [withAway, 'Вера', 'вас не читают: Вера · 2 в группе · читают ещё 1 · В субботу'],
   [withAway, '', '2 в группе · читают ещё 1 · В субботу'],
-  [present, 'Вера', '2 в группе · вас не читают: Вера · В субботу'],
+  [present, 'Вера', 'вас не читают: Вера · 2 в группе · В субботу'],
 ])('who reads unseen, or is kept from it, is told before the subject', (readers, refused, status) => {
   const around = { saved: false, conn: 'online' as const, allowed: new Set(readers), refused }
   expect(chatStatus({ ...group, subject: 'В субботу' }, 'Наши', around)).toBe(status)

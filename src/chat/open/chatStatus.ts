@@ -31,11 +31,12 @@ export function chatStatus(contact: Contact, name: string, { saved, conn, allowe
   if (isRoom(contact)) {
     const { subject, mucOccupants, mucAbsence } = contact
     if (mucAbsence === 'ended') return 'Группа закрыта'
-    const readers = readersAlsoAway(contact, allowed) + (refused && ` · вас не читают: ${refused}`)
+    const others = readersAlsoAway(contact, allowed)
     const title = subject && subject !== name ? subject : ''
-    if (title && !readers) return title
-    // Who reads comes first: a phone cuts off the rest.
-    return [`${mucOccupants?.length ?? 0} в группе${readers}`, title].filter(Boolean).join(' · ')
+    if (title && !others && !refused) return title
+    // Whom one waits for in vain comes first, then who reads: a phone cuts off the rest.
+    const unread = refused && `вас не читают: ${refused}`
+    return [unread, `${mucOccupants?.length ?? 0} в группе${others}`, title].filter(Boolean).join(' · ')
   }
   if (contact.chatState === 'composing') return 'печатает…'
   if (contact.chatState === 'paused') return 'набирал текст'
