@@ -45,8 +45,9 @@ function follow(voice: RoomCallManager): void {
   const read = () => {
     const call = voice.snapshot()
     const ours = call && !isCabinRoom(call.room) ? call : null
-    if (ours === useGroupCall.getState().call) return
-    useGroupCall.setState({ call: ours })
+    const { call: before, minimized } = useGroupCall.getState()
+    if (ours === before) return
+    useGroupCall.setState({ call: ours, minimized: minimized && before !== null }) // the next one begins in full view
     playVoices(ours?.peers ?? [])
   }
   voice.on(read)
@@ -55,6 +56,11 @@ function follow(voice: RoomCallManager): void {
 
 /** A wish to be heard ends with its minute: whoever still waits then has turned to something else. */
 export const WISH_MS = 60_000
+
+function beHeard(voice: RoomCallManager): void {
+  useSettings.getState().patch({ cabinMicMuted: false })
+  voice.setMicOn(true)
+}
 
 const isEmpty = (room: string) => !contactOf(room)?.callNicks?.length
 
@@ -98,6 +104,9 @@ export async function enterGroupCall(
         if (!isBroken() && !wish.aborted) throw error
       })
       joining = false
+      const isIn = voice.currentRoom === room
+      if (isIn && !isHeard && micOn === undefined && !cabinPtt)
+        showToast('Вы вошли без микрофона.', { action: { label: 'Включить', onClick: () => beHeard(voice) } })
       if (!isBroken() || isSettled()) return
       showToast('Нет связи. Войдём в звонок, если она вернётся в течение минуты.')
       const isThere = await untilSession((session) => isSettled() || isBack(session, room), until - Date.now())

@@ -72,6 +72,7 @@ export function handleRosterPush(iq: Element): boolean {
       log.info('roster', 'push remove', { jid })
     } else {
       changed.push({ subscription: personOf(jid)?.subscription, ...contact })
+      if (subscription === 'from' || subscription === 'both') store.removeSubRequest(jid) // answered on another device
       log.info('roster', 'push upsert', { jid, circles, subscription })
     }
   }
