@@ -2,6 +2,7 @@ import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Locator, Page } from '@playwright/test'
+import { ROW_STANDS_MS, untilRowStands } from '../e2e/support/unhurried'
 import { drawnRows, readRows, type Row } from './readRows'
 import { oneAtATime, until } from './waiting'
 import type { Shell, World } from './world'
@@ -191,6 +192,7 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
       inChat(chat, async () => {
         const text = page.locator(`[data-msg-id="${row.id}"] .msg-text`)
         const quick = { timeout: 5000 }
+        await text.evaluate(untilRowStands, ROW_STANDS_MS, quick).catch(() => {})
         const choose = async (action: string) => {
           await text.click({ button: 'right', ...quick })
           await page.locator('[role="menuitem"]', { hasText: action }).first().click(quick)

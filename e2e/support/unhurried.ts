@@ -48,12 +48,12 @@ function timeToLook(element: Element, [pause, near, lastPause]: [number, number,
   return isNear ? (last.closes?.checkVisibility() === false ? lastPause : pause) - (performance.now() - last.at) : 0
 }
 
-/** In the list of chats the program takes a press for the one that has just stood there. */
-const LIST_STANDS_MS = 510
+/** The program takes a press for the chat, or the text, that has just lain there. */
+export const ROW_STANDS_MS = 510
 
-/** Resolves once a row of that list has stood still for as long as people take to press it. */
-async function untilRowStands(element: Element, ms: number): Promise<void> {
-  if (!element.matches('.chat-row')) return
+/** For the page: resolves once such a row has stood still for as long as people take to press it. */
+export async function untilRowStands(element: Element, ms: number): Promise<void> {
+  if (!element.closest('.chat-row, .msg')) return
   for (let before = Number.NaN; ;) {
     const { top } = element.getBoundingClientRect()
     if (top === before || !element.isConnected) return
@@ -77,7 +77,7 @@ export function lookBetweenPresses(page: Page): void {
       const looks: [number, number, number] = [SECOND_LOOK_MS, SAME_PLACE_PX, LAST_LOOK_MS]
       const wait = await this.evaluate(timeToLook, looks, options)
       if (wait > 0) await new Promise((done) => setTimeout(done, wait))
-      await this.evaluate(untilRowStands, LIST_STANDS_MS, options)
+      await this.evaluate(untilRowStands, ROW_STANDS_MS, options)
       return press.call(this, options)
     }
   }

@@ -5,6 +5,7 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isChat } from '@/core/session/contact'
+import { messagePreviewText } from '@/core/session/messagePreview'
 import { useSession } from '@/core/session/sessionStore'
 import { ContextMenu } from '@/look/menu/ContextMenu'
 
@@ -34,5 +35,5 @@ export function ForwardMenu({ peer, peerName, message, at, onClose }: ForwardMen
         onClick: () => void forwardMessage(contact.jid, message, peerName),
       }))
   })
-  return <ContextMenu {...at} items={items} onClose={onClose} />
+  return <ContextMenu {...at} title={messagePreviewText(message)} items={items} onClose={onClose} />
 }

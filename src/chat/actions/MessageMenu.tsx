@@ -12,6 +12,7 @@ import type { Point } from '@/chat/messages/rowContract'
 import { downloadKeyOf } from '@/chat/messages/RowMedia'
 import { useNames } from '@/core/chatprefs/chatName'
 import { type ChatMessage, isWhisper } from '@/core/session/chatMessage'
+import { messagePreviewText } from '@/core/session/messagePreview'
 import { useSession } from '@/core/session/sessionStore'
 import { ContextMenu, type ContextMenuItem } from '@/look/menu/ContextMenu'
 import { useDownloadJobs } from '@/media/download/downloadJobs'
@@ -41,7 +42,8 @@ export function MessageMenu({ peer, isRoom, message, at, ...then }: MessageMenuP
   }
   // On a phone nothing else tells whose they are: a tap on one adds the user's own.
   const reactors = useNames(() => allReactors(peer, useSession.getState().jid ?? '', message))
-  if (message.retracted) return <ContextMenu {...at} items={[copy]} onClose={then.onClose} />
+  const title = messagePreviewText(message)
+  if (message.retracted) return <ContextMenu {...at} title={title} items={[copy]} onClose={then.onClose} />
 
   const items: (ContextMenuItem | false)[] = [
     mine &&
@@ -108,5 +110,13 @@ export function MessageMenu({ peer, isRoom, message, at, ...then }: MessageMenuP
       </div>
     </>
   )
-  return <ContextMenu {...at} items={items.filter((item) => item !== false)} header={header} onClose={then.onClose} />
+  return (
+    <ContextMenu
+      {...at}
+      title={title}
+      items={items.filter((item) => item !== false)}
+      header={header}
+      onClose={then.onClose}
+    />
+  )
 }

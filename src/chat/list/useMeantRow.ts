@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
 
 /** No hand stops sooner when the rows have changed places. */
-const UNSEEN_MS = 500
+export const UNSEEN_MS = 500
 /** In a burst of news they change as often. */
 const ORDERS_KEPT = 20
 

@@ -181,15 +181,6 @@ describe('a message', () => {
     act(() => void vi.advanceTimersByTime(300))
     expect(replyDraftStore.getState().reply?.id).toBe('первое')
     expect(toastRoot().textContent).toBe('')
-    // The answer has moved the texts under a hand that rests. Once it moves, it means the one below.
-    for (const [clientY, isFirst] of [
-      [0, true],
-      [40, false],
-    ] as const) {
-      send(row('удалённое'), new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientY }))
-      expect(menu().includes('Ответить')).toBe(isFirst)
-      press('Escape')
-    }
   })
 
   it('opens the quick reactions by a tap, and reacts by two quick ones', async () => {
@@ -276,6 +267,62 @@ it('stays where the user has just scrolled to, though a message comes before the
   expect(area.scrollTop).toBe(900)
   write('своё', { mine: true })
   expect(area.scrollTop).toBe(2000)
+})
+
+/** Each row is 40 px high, and the view 100. */
+function layOut(area: Element) {
+  const rows = () => [...area.querySelectorAll('[data-msg-key]')]
+  let top = 0
+  Object.defineProperties(area, {
+    clientHeight: { value: 100 },
+    scrollHeight: { get: () => rows().length * 40 },
+    scrollTop: {
+      get: () => top,
+      set: (wanted: number) => {
+        top = Math.min(wanted, area.scrollHeight - 100)
+      },
+    },
+  })
+  const boxes = vi.spyOn(Element.prototype, 'getBoundingClientRect').mockImplementation(function (this: Element) {
+    const within = rows().filter((each) => this.contains(each))
+    if (this === area) return new DOMRect(0, 0, 100, 100)
+    return new DOMRect(0, rows().indexOf(within[0]!) * 40 - top, 100, within.length * 40)
+  })
+  onTestFinished(() => boxes.mockRestore())
+}
+
+it('takes a press for the text that lay under the hand, whatever has just moved it', () => {
+  const write = openGrowingChat()
+  const area = document.querySelector('[role="log"]')!
+  layOut(area)
+  const at = (clientY: number) => ({ bubbles: true, cancelable: true, isPrimary: true, button: 2, clientY })
+  /** Answers by the menu what lies there. */
+  const answer = (id: string, y = 90) => {
+    send(row(id), new PointerEvent('pointerdown', at(y)))
+    send(row(id), new MouseEvent('contextmenu', at(y)))
+    const item = [...document.querySelectorAll('[role="menuitem"]')].find((each) => each.textContent === 'Ответить')!
+    send(item, new MouseEvent('click', { bubbles: true }))
+    return replyDraftStore.getState().reply?.id
+  }
+  const wait = (ms: number) => act(() => void vi.advanceTimersByTime(ms))
+  write('раз')
+  wait(1000)
+  write('два', { ts: 10 })
+  wait(100)
+  expect(answer('два')).toBe('раз')
+  wait(400)
+  expect(answer('два')).toBe('два')
+
+  // The answer to a double click moves the texts, too, while the hand rests.
+  send(row('два'), new MouseEvent('dblclick', { bubbles: true, detail: 2 }))
+  write('три', { ts: 11 })
+  wait(1000)
+  expect(answer('три', 80)).toBe('три')
+  expect(answer('три')).toBe('два')
+  area.scrollTop -= 40
+  area.dispatchEvent(new Event('scroll'))
+  wait(50)
+  expect(answer('раз')).toBe('раз')
 })
 
 it('stays with what is searched for until the user writes, or sends a photo', () => {

@@ -95,6 +95,7 @@ function Conversation({
   }
   const gestures = useMessageGestures({
     selecting: selection.selecting,
+    textSeen: scroll.textSeen,
     openMenu: (message, at) => setOverlay({ kind: 'menu', message, at }),
     reply: setReply,
     toggleSelected: selection.toggle,

@@ -190,6 +190,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       data-msg-key={messageIdentity(message)}
       data-msg-from={senderOf(message)}
       data-msg-jid={message.from}
+      onPointerDown={(event) => actions.onPointerDown(event, message)}
       onContextMenu={(event) => actions.onContextMenu(event, message)}
       onTouchStart={(event) => actions.onTouchStart(event, message)}
       onTouchMove={(event) => actions.onTouchMove(event, message)}

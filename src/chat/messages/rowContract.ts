@@ -1,4 +1,4 @@
-import type { MouseEvent, TouchEvent } from 'react'
+import type { MouseEvent, PointerEvent, TouchEvent } from 'react'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { RoomAbsence } from '@/core/session/contact'
 import type { RepairPhase } from '@/crypto/manager/autoRepair'
@@ -10,6 +10,7 @@ export interface Point {
 
 /** What a row asks of its list. The functions stay the same for the life of the list. */
 export interface RowActions {
+  onPointerDown: (event: PointerEvent<HTMLElement>, message: ChatMessage) => void
   onContextMenu: (event: MouseEvent, message: ChatMessage) => void
   onTouchStart: (event: TouchEvent<HTMLElement>, message: ChatMessage) => void
   onTouchMove: (event: TouchEvent<HTMLElement>, message: ChatMessage) => void

@@ -386,5 +386,24 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     jumpToMessage(quoted.id, senderOf(quoted))
   }
 
-  return { area, content, first, end, unreadKey, away, seesEnd, beforeChange, toBottom, loadOlder, showQuoted }
+  const textSeen = (y: number, then: number) => {
+    const row = anchor.current?.rowSeen(y, then) as HTMLElement | undefined
+    const message = row && messages.find((each) => messageIdentity(each) === row.dataset.msgKey)
+    return message && { row, message }
+  }
+
+  return {
+    area,
+    content,
+    first,
+    end,
+    unreadKey,
+    away,
+    seesEnd,
+    beforeChange,
+    toBottom,
+    loadOlder,
+    showQuoted,
+    textSeen,
+  }
 }

@@ -1,5 +1,7 @@
-import { type MouseEvent, type SyntheticEvent, type TouchEvent, useEffect, useRef } from 'react'
+import { type MouseEvent, type PointerEvent, type SyntheticEvent, type TouchEvent, useEffect, useRef } from 'react'
+import { UNSEEN_MS } from '@/chat/list/useMeantRow'
 import type { Point } from '@/chat/messages/rowContract'
+import { VIEWS_KEPT_MS } from '@/chat/messages/viewAnchor'
 import { hapticLight } from '@/core/mobile/haptics'
 import { isEditingField } from '@/core/mobile/keyboard'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
@@ -13,8 +15,7 @@ const SWIPE_SLOPE = 1.8
 const DOUBLE_TAP_MS = 300
 /** Whoever clicks a third time marks the whole text. */
 const THIRD_CLICK_MS = 300
-/** A hand rests so long, give or take so much, while the answer that it began pushes the texts up. */
-const RESTS_MS = 3000
+/** A hand rests, give or take so much, while the answer that it began pushes the texts up. */
 const RESTS_PX = 8
 /** Presses on these mean the thing itself and not the message. */
 const OWN_PRESS = 'a, button, img, video, audio, input, textarea, [role="button"]'
@@ -23,8 +24,20 @@ const OWN_SWIPE = 'input, video[controls]'
 
 const isInside = ({ target }: SyntheticEvent, selector: string) => target instanceof Element && target.closest(selector)
 
+interface Seen {
+  row: HTMLElement
+  message: ChatMessage
+}
+
+/** What a hand was on its way to, and when it saw that there. */
+interface Aim extends Seen, Point {
+  seenAt: number
+}
+
 interface GestureTargets {
   selecting: boolean
+  /** The text that lay at this height of the window then, if something other than the user's hand may have moved it. */
+  textSeen: (y: number, then: number) => Seen | undefined
   openMenu: (message: ChatMessage, at: Point) => void
   reply: (message: ChatMessage) => void
   toggleSelected: (message: ChatMessage) => void
@@ -50,7 +63,8 @@ export function useMessageGestures(targets: GestureTargets) {
   const finger = useRef({ touched: false, clicked: false, typing: false })
 
   const answering = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const answered = useRef<{ message: ChatMessage; at: number; x: number; y: number }>(undefined)
+  const aim = useRef<Aim>(undefined)
+  const answered = useRef<Aim>(undefined)
 
   const stopPress = () => clearTimeout(press.current.timer)
   useEffect(
@@ -61,30 +75,39 @@ export function useMessageGestures(targets: GestureTargets) {
     [],
   )
 
-  /** What lay under the mouse when it last moved. */
-  const meant = ({ timeStamp, clientX, clientY }: MouseEvent, met: ChatMessage): ChatMessage => {
-    const { message, at, x, y } = answered.current ?? { message: met, at: 0, x: 0, y: 0 }
-    return timeStamp - at < RESTS_MS && Math.hypot(clientX - x, clientY - y) < RESTS_PX ? message : met
-  }
+  /** What a press is about. A key means what it meets. */
+  const meant = ({ detail, button }: MouseEvent, met: ChatMessage): ChatMessage =>
+    detail > 0 || button === 2 || press.current.start ? (aim.current?.message ?? met) : met
 
   /** Nothing of the touch counts from now on. */
   const endTouch = ({ currentTarget }: TouchEvent<HTMLElement>) => {
-    showSwipe(currentTarget, 0)
+    showSwipe(aim.current?.row ?? currentTarget, 0)
     stopPress()
     press.current.start = undefined
     swipeStart.current = undefined
   }
 
   return {
-    onContextMenu(event: MouseEvent, message: ChatMessage) {
+    /** The texts may have moved just before, or move under the press. */
+    onPointerDown(event: PointerEvent<HTMLElement>, met: ChatMessage) {
+      const { isPrimary, timeStamp, clientX: x, clientY: y, currentTarget: row } = event
+      const last = answered.current
+      const rests = last && timeStamp - last.seenAt < VIEWS_KEPT_MS && Math.hypot(x - last.x, y - last.y) < RESTS_PX
+      const seenAt = rests ? last.seenAt : timeStamp - UNSEEN_MS
+      if (isPrimary) aim.current = { row, message: met, ...targets.textSeen(y, seenAt), x, y, seenAt }
+    },
+
+    onContextMenu(event: MouseEvent, met: ChatMessage) {
+      const message = meant(event, met)
       event.preventDefault()
       // Android reports a long press this way too, right after our own timer and with the finger still down.
       if ((press.current.fired && press.current.start) || isSignalModeMessage(message)) return
       stopPress()
-      targets.openMenu(meant(event, message), { x: event.clientX, y: event.clientY })
+      targets.openMenu(message, { x: event.clientX, y: event.clientY })
     },
 
-    onTouchStart(event: TouchEvent<HTMLElement>, message: ChatMessage) {
+    onTouchStart(event: TouchEvent<HTMLElement>, met: ChatMessage) {
+      const message = aim.current?.message ?? met
       const start = touchPoint(event)
       if (event.touches.length > 1) return endTouch(event) // two of them enlarge the page
       finger.current.touched = true
@@ -102,7 +125,8 @@ export function useMessageGestures(targets: GestureTargets) {
       }, LONG_PRESS_MS)
     },
 
-    onTouchMove(event: TouchEvent<HTMLElement>, message: ChatMessage) {
+    onTouchMove(event: TouchEvent<HTMLElement>, met: ChatMessage) {
+      const { row, message } = aim.current ?? { row: event.currentTarget, message: met }
       const now = touchPoint(event)
       const { start, fired } = press.current
       if (!now) return
@@ -111,25 +135,27 @@ export function useMessageGestures(targets: GestureTargets) {
       if (!from || fired) return
       const right = now.x - from.x
       const isLevel = right > SWIPE_SLOPE * Math.abs(now.y - from.y)
-      showSwipe(event.currentTarget, isLevel ? right : 0)
+      showSwipe(row, isLevel ? right : 0)
       if (right <= SWIPE_PX || !isLevel) return
       swipeStart.current = undefined
-      showSwipe(event.currentTarget, 0)
+      showSwipe(row, 0)
       hapticLight()
       targets.reply(message)
     },
 
     onTouchEnd: endTouch,
 
-    onDoubleClick(event: MouseEvent, message: ChatMessage) {
+    onDoubleClick(event: MouseEvent, met: ChatMessage) {
+      const message = meant(event, met)
       if (finger.current.clicked) return
       // Two quick presses on a player's button are two presses on that button.
       if (message.retracted || targets.selecting || isSignalModeMessage(message) || isInside(event, OWN_PRESS)) return
       answering.current = setTimeout(() => targets.reply(message), THIRD_CLICK_MS)
-      answered.current = { message, at: event.timeStamp, x: event.clientX, y: event.clientY }
+      answered.current = aim.current
     },
 
-    onClick(event: MouseEvent, message: ChatMessage) {
+    onClick(event: MouseEvent, met: ChatMessage) {
+      const message = meant(event, met)
       if (event.detail > 2) clearTimeout(answering.current)
       const { touched: byFinger, typing } = finger.current
       finger.current = { touched: false, clicked: byFinger, typing: false }

@@ -1,3 +1,6 @@
+/** So long it is known where the rows stood. */
+export const VIEWS_KEPT_MS = 3000
+
 /** A row that only peeps in is no anchor: the message that was jumped to stands right below such a one. */
 const PEEP_PX = 12
 
@@ -19,10 +22,27 @@ function firstFrom(element: Element | null | undefined, kind: string): Element |
   return element ?? undefined
 }
 
+const BLOCK = '.msgs-block'
+const ROW = '[data-msg-key]'
+
 /** The first message row that reaches below a height of the window. The lines between rows come and go. */
 function rowAt(content: Element, y: number): Element | undefined {
-  const block = firstFrom(childAt(content, y), '.msgs-block')
-  return block && firstFrom(childAt(block, y), '[data-msg-key]')
+  const block = firstFrom(childAt(content, y), BLOCK)
+  return block && firstFrom(childAt(block, y), ROW)
+}
+
+const rowAfter = (row: Element): Element | undefined =>
+  firstFrom(row.nextElementSibling, ROW) ??
+  firstFrom(firstFrom(row.parentElement!.nextElementSibling, BLOCK)?.firstElementChild, ROW)
+
+/** The rows between two heights of the window, and where each ends. */
+function rowsBetween(content: Element, top: number, end: number): { row: Element; bottom: number }[] {
+  const rows = []
+  for (let row = rowAt(content, top), y = top; row && y < end; row = rowAfter(row)) {
+    y = row.getBoundingClientRect().bottom
+    rows.push({ row, bottom: y })
+  }
+  return rows
 }
 
 /** A jump puts its message at the top. Whoever scrolls by hand looks at the middle, with growing pictures above it. */
@@ -31,33 +51,52 @@ type Place = 'top' | 'middle'
 /**
  * Keeps a message in its place in the view while rows above it are added, drawn at last or grow with their pictures.
  * Browsers do that too, but not at the very top, and not all of them.
+ *
+ * A text that comes at the end does move the others, perhaps just as somebody presses one: `rowSeen` knows which.
  */
 export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
   let anchor: { row: Element; offset: number } | undefined
   let place: Place = 'top'
+  /** Where the rows have stood since the user's hand last moved them, and from when on. */
+  let views: { at: number; rows: ReturnType<typeof rowsBetween> }[] = []
+  const noteView = () => {
+    const at = performance.now()
+    const { top, bottom } = area.getBoundingClientRect()
+    const seen = views.findLastIndex((view) => view.at <= at - VIEWS_KEPT_MS)
+    views = [...views.slice(Math.max(0, seen)), { at, rows: rowsBetween(content, top, bottom) }]
+  }
   const offsetOf = (row: Element) => row.getBoundingClientRect().top - content.getBoundingClientRect().top
+
+  const choose = () => {
+    const row = rowAt(content, area.getBoundingClientRect().top + (place === 'top' ? PEEP_PX : area.clientHeight / 2))
+    anchor = row && { row, offset: offsetOf(row) }
+  }
 
   /** To be called after every scroll. */
   const mark = (next: Place) => {
     place = next
-    const row = rowAt(content, area.getBoundingClientRect().top + (place === 'top' ? PEEP_PX : area.clientHeight / 2))
-    anchor = row && { row, offset: offsetOf(row) }
+    if (place === 'middle') views = []
+    choose()
+    noteView()
   }
   /** To be called when the content may have changed, before it is painted. Answers by how much the view moved. */
   const restore = (): number => {
-    if (!anchor?.row.isConnected) {
-      mark(place)
-      return 0
-    }
     const before = area.scrollTop
-    const growth = offsetOf(anchor.row) - anchor.offset
-    if (growth) area.scrollTop += growth
-    // A photo first shrinks to its frame. At the very top the view can't follow that, and what grows then counts less.
-    const moved = area.scrollTop - before
-    anchor.offset += moved
-    return moved
+    if (anchor?.row.isConnected) {
+      const growth = offsetOf(anchor.row) - anchor.offset
+      if (growth) area.scrollTop += growth
+      // A photo first shrinks to its frame. At the very top the view can't follow that, and what grows then counts less.
+      anchor.offset += area.scrollTop - before
+    } else choose()
+    noteView()
+    return area.scrollTop - before
   }
-  return { mark, restore }
+  /** The row that lay at this height of the window then, if something other than the user's hand may have moved it. */
+  const rowSeen = (y: number, then: number): Element | undefined => {
+    const seen = views.findLast(({ at }) => at <= then) ?? views[0]
+    return seen === views.at(-1) ? undefined : seen?.rows.find(({ bottom }) => y < bottom)?.row
+  }
+  return { mark, restore, rowSeen }
 }
 
 export type ViewAnchor = ReturnType<typeof createViewAnchor>
