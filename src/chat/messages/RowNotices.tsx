@@ -1,5 +1,5 @@
 import type { MouseEvent, ReactNode } from 'react'
-import { isBeyondOurKeys } from '@/chat/messages/closedRows'
+import { isAskedFor, isBeyondOurKeys } from '@/chat/messages/closedRows'
 import type { DeliveryState } from '@/chat/messages/deliveryState'
 import type { MessageRowProps } from '@/chat/messages/rowContract'
 import { openEncryptionSettings } from '@/crypto/screens/openEncryptionSettings'
@@ -118,7 +118,7 @@ export function RowNotices({ chat, message, repair, closed, state, waitsForTrust
           Отправить без шифрования
         </NoticeBlock>
       )}
-      {omemoError && !mine && !isRoom && <RecoveryHint {...{ chat, message, repair, closed }} />}
+      {isAskedFor(message) && !isRoom && <RecoveryHint {...{ chat, message, repair, closed }} />}
       {closed?.includes('history') && (
         <NoticeBlock icon="archive" onPress={actions.receiveHistory}>
           Получить историю

@@ -21,7 +21,16 @@ test('of many messages that a new device can’t open, only the last ones say wh
     message('5', false, OMEMO_UI_HINT),
     message('6', true, CLOSED_HINTS.lost),
     message('7', true, CLOSED_HINTS.lost),
+    message('8', false, CLOSED_HINTS.lost),
   ]
   const said = Object.entries(closedWords(talk)).map(([key, words]) => `${key.split(' ')[1]} ${words}`.trim())
-  expect(said.toSorted()).toEqual(['1 reason history repair', '3', '4', '5 reason repair', '6', '7 reason history'])
+  expect(said.toSorted()).toEqual([
+    '1 reason history repair',
+    '3',
+    '4',
+    '5 reason repair',
+    '6',
+    '7',
+    '8 reason history',
+  ])
 })

@@ -7,6 +7,10 @@ export const isBeyondOurKeys = ({ omemoError, body }: ChatMessage): boolean =>
   omemoError === true &&
   (body === CLOSED_HINTS.lost || body === CLOSED_HINTS.deviceUnconfirmed || body === OMEMO_UI_HINT)
 
+/** Whether its sender is asked to send it again: of a new device's whole past that would be too much. */
+export const isAskedFor = ({ omemoError, mine, retracted, body }: ChatMessage): boolean =>
+  omemoError === true && !mine && !retracted && body !== CLOSED_HINTS.lost
+
 /**
  * What is said at each message that couldn't be decrypted, by its identity: "reason" for why it is closed, "history" for
  * the way to get it from another device, "repair" for how that goes. A new device shows dozens of them in a row. What
@@ -20,7 +24,7 @@ export function closedWords(messages: readonly ChatMessage[]): Readonly<Record<s
       said.clear()
       continue
     }
-    const holds = { reason: message.body, history: isBeyondOurKeys(message), repair: !message.mine }
+    const holds = { reason: message.body, history: isBeyondOurKeys(message), repair: isAskedFor(message) }
     const here = Object.entries(holds).filter(([word, what]) => what && !said.has(`${word} ${what}`))
     for (const [word, what] of here) said.add(`${word} ${what}`)
     words[messageIdentity(message)] = here.map(([word]) => word).join(' ')

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { isAskedFor } from '@/chat/messages/closedRows'
 import type { RepairView } from '@/chat/messages/rowContract'
 import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
@@ -30,10 +31,7 @@ async function requestCopies(peer: string, broken: readonly ChatMessage[], isCur
  * nobody to repair it with.
  */
 export function useDecryptRepair(account: string, peer: string, isRoom: boolean, messages: readonly ChatMessage[]) {
-  const broken = useMemo(
-    () => (isRoom ? [] : messages.filter((message) => message.omemoError && !message.mine && !message.retracted)),
-    [isRoom, messages],
-  )
+  const broken = useMemo(() => (isRoom ? [] : messages.filter(isAskedFor)), [isRoom, messages])
   // A stranger who sends nonsense must not learn that somebody looks at it.
   const known = useSession(() => isKnownPerson(peer))
   const ids = broken.map(({ id }) => id).join('\n')

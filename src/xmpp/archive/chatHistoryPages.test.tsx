@@ -194,6 +194,25 @@ test('a text that waits for the confirmation of its device keeps its place among
   expect(messagesWith(boris).map(({ id }) => id)).toEqual(['a', 'locked', 'b'])
 })
 
+test('what a friend wrote before this device was there stands locked in its place, also after a reload', async () => {
+  plug(encryption.decryptMessage, async (message) => {
+    const text = message.getChild('encrypted')!.getChildText('payload')!
+    return text === 'closed' ? { is: 'closed', why: 'no key', hint: '' } : { is: 'text', text }
+  })
+  const twice = (text: string) => sayIn(boris, 'twice', text)
+  archive.messages = [twice('closed'), said(boris, 'old', 'closed'), said(anna, 'own', 'closed'), twice('twice')]
+  archive.messages.push(said(boris, 'new'))
+  const read = async (...ways: (() => Promise<unknown>)[]) => {
+    session().reset()
+    session().setOnline(`${anna}/1`)
+    for (const way of ways) await way()
+    return messagesWith(boris).map(({ id, omemoError }) => (omemoError ? `🔒 ${id}` : id))
+  }
+  const shown = ['twice', '🔒 old', '🔒 own', 'new']
+  expect(await read(catchUpArchive)).toEqual(shown)
+  expect(await read(catchUpArchive, readBackwards, () => fetchMamHistory(boris))).toEqual(shown)
+})
+
 test('a page shows what the peer has read', async () => {
   const mark = xml('message', { from: boris }, xml('displayed', { xmlns: NS.CHAT_MARKERS, id: 'read' }))
   archive.messages = [said(anna, 'read'), mark, said(anna, 'unread')]

@@ -3,6 +3,7 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { inOneChange } from '@/core/observableStore'
+import { platformBridge } from '@/core/platform/bridgeTypes'
 import { createArchiveClock } from '@/core/places/archiveClock'
 import { placePage } from '@/core/places/messagePlaces'
 import { isSignalChatMessage } from '@/core/protocol/signalIds'
@@ -202,13 +203,25 @@ async function parsePage(
     page.reactions = reactions.filter((reaction) => reaction.chat === chat)
     page.awaitsDecision ||= awaited.length > 0
   }
+  const opened = page.messages.filter((message) => !closed.has(message))
   page.messages = page.messages.flatMap((message) => {
     if (!closed.has(message)) return [message]
     const copy = findLaterCopy(message, page.messages, chat)
-    return copy ? [atEntry(copy, { by: archive, id: assignedId(message, archive) ?? '' }, message.ts)] : []
+    if (copy) return [atEntry(copy, { by: archive, id: assignedId(message, archive) ?? '' }, message.ts)]
+    return isToldAgain(message, opened, chat) ? [{ ...message, fromArchive: true }] : []
   })
   return page
 }
+
+/**
+ * Whether a text without a key for this device is shown locked. The catch-up tells of each once, and a page without a
+ * local history has forgotten it by the next start. `page`: what else was read with it, and may be the same text, opened.
+ */
+const isToldAgain = (closed: ChatMessage, page: readonly ChatMessage[], chat: string): boolean =>
+  closed.body !== '' &&
+  platformBridge()?.historyPut === undefined &&
+  !findSameIdentity(messagesWith(chat), closed) &&
+  !page.some((other) => isSameMessage(other, closed))
 
 /** Puts a replacement in place of the message that couldn't be decrypted, at its time. */
 function replaceInPage(messages: ChatMessage[], message: ChatMessage): ChatMessage[] {

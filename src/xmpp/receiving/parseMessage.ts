@@ -85,10 +85,11 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   const copy = findReadableOwnCopy(envelope)
   // It is readable already, or can't be expected to be: unlike one that waits for the user's word.
   const isSilent = mine ? copy !== undefined : options.occasion === 'past' && why !== 'decision'
-  if (isSilent && !isRequested(envelope))
-    return copy
-      ? { kind: 'known', msg: copy }
-      : { kind: 'closed', msg: toMessage(envelope, options, { text: '', failure, why }) }
+  if (isSilent && !isRequested(envelope)) {
+    if (copy) return { kind: 'known', msg: copy }
+    const text = why === 'no key' && !envelope.group ? CLOSED_HINTS.lost : ''
+    return { kind: 'closed', msg: toMessage(envelope, options, { text, failure, why }) }
+  }
   if (failure === 'failed') log.info('omemo', 'не открылось сообщение', { peer: sender, why, hint })
   if (why === 'decision') {
     const where = mine ? 'Откройте «Параметры → Шифрование».' : 'Откройте «Устройства OMEMO».'

@@ -9,6 +9,8 @@ import type { ChatMessage, StanzaId } from '@/core/session/chatMessage'
  * | missed   | the archive tells of it, or a room repeats it           | likewise                                              |
  * | again    | so too, but perhaps it was read before, with other keys | likewise, but it never replaces that session itself   |
  * | past     | it is on a page of one chat, also with a group's news   | it isn't shown, unless it awaits the user's word      |
+ *
+ * A page without a local history also shows what never had a key for this device, see `isToldAgain`.
  */
 export type Occasion = 'live' | 'missed' | 'again' | 'past'
 
@@ -51,7 +53,7 @@ export type NotShown =
   | { kind: 'consumed' }
   /** An own message that can't be decrypted again, but is stored readable: `msg`. */
   | { kind: 'known'; msg: ChatMessage }
-  /** Somebody else's old message, which can't be decrypted on this device and isn't shown. */
+  /** Somebody else's old message, which can't be decrypted on this device. A body tells that it never had a key for it. */
   | { kind: 'closed'; msg: ChatMessage }
   /** It couldn't be decrypted now, but may be when it is read again. */
   | { kind: 'blocked' }
