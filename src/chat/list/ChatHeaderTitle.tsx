@@ -26,7 +26,7 @@ export function ChatHeaderTitle({ name, jid, saved, kind, status, live, onBack }
       <div className="chat-header-text">
         <h2>
           <KindMark kind={kind} />
-          <span className="ui-cut">{name}</span>
+          <span className="chat-header-name ui-cut">{name}</span>
           {!saved && kind !== 'group' && kind !== 'channel' && <LevelEmblem jid={jid} size={24} />}
         </h2>
         <p className={`ui-cut ui-hint${live ? ' live' : ''}`} title={jid}>
