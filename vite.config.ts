@@ -38,6 +38,9 @@ export default defineConfig(({ command, mode }) => {
       pool: 'threads', // each file gets modules of its own: shared ones are faster, but fail by the order of the files
       testTimeout: 90_000, // a busy machine is no failure
       silent: 'passed-only', // the log writes to the console
+      // What it writes as a test ends may come too late for the report. That is no failure.
+      onUnhandledError: ({ name, message }) =>
+        name !== 'EnvironmentTeardownError' || !message.includes('onUserConsoleLog'),
       css: { include: /\?raw/ }, // style sheets are empty in tests, except where a test reads one as text
       projects: [
         {
