@@ -27,7 +27,7 @@ export function ChatHeaderTitle({ name, jid, saved, kind, status, live, onBack }
         <h2>
           <KindMark kind={kind} />
           <span className="chat-header-name ui-cut">{name}</span>
-          {!saved && kind !== 'group' && kind !== 'channel' && <LevelEmblem jid={jid} size={24} />}
+          {!saved && <LevelEmblem jid={jid} size={24} />}
         </h2>
         <p className={`ui-cut ui-hint${live ? ' live' : ''}`} title={jid}>
           {status}
