@@ -132,8 +132,9 @@ test('photos that open late push away nothing that one scrolled to, and each lea
     buffer: Buffer.from(photo, 'base64'),
   }))
   await here.locator('input[type=file]').setInputFiles(photos)
-  await here.getByRole('button', { name: 'Отправить', exact: true }).click()
+  // He is there before them. Else he would begin at the first one, and the last might stay below the view, unread.
   await there.getByRole('button', { name: anna.name }).click()
+  await here.getByRole('button', { name: 'Отправить', exact: true }).click()
   const shown = list(there).locator('.msg-image img')
   await expect(shown).toHaveCount(3)
   const texts = Array.from({ length: 30 }, (_, n) => `Запись ${n + 1}`)
