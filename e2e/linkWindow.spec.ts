@@ -14,6 +14,19 @@ const copy = (page: Page, text: string) =>
   page.evaluate((given) => window.tremzorchat!.clipboardWriteText!(given), text)
 const copied = (page: Page) => page.evaluate(() => window.tremzorchat!.clipboardReadText!())
 
+type Side = readonly [page: Page, who: { name: string }]
+
+/** The second one's computer shows the code, the first one's takes it. */
+async function pair([here, anna]: Side, [there, boris]: Side): Promise<void> {
+  await press(there, `Связать устройства – ${anna.name}`)
+  await there.getByLabel('Номер устройства контакта').fill(await here.locator('.link-number').innerText())
+  await press(there, 'Создать код')
+  const code = await there.getByLabel('Код для контакта').inputValue()
+  await press(here, `Связать устройства – ${boris.name}`)
+  await here.getByLabel('Код, полученный от контакта').fill(code)
+  await press(here, 'Принять код')
+}
+
 test('one computer controls another from a window of its own, over a line that breaks', async ({ people, space }) => {
   test.slow()
   const [anna, boris] = await people('anna', 'boris')
@@ -27,13 +40,7 @@ test('one computer controls another from a window of its own, over a line that b
     await press(page, 'Линк')
   }
 
-  await press(there, `Связать устройства – ${anna.name}`)
-  await there.getByLabel('Номер устройства контакта').fill(await here.locator('.link-number').innerText())
-  await press(there, 'Создать код')
-  const code = await there.getByLabel('Код для контакта').inputValue()
-  await press(here, `Связать устройства – ${boris.name}`)
-  await here.getByLabel('Код, полученный от контакта').fill(code)
-  await press(here, 'Принять код')
+  await pair([here, anna], [there, boris])
   await expect(there.getByText(/^Связано · /)).toBeVisible() // who shows the code sees that it was taken
   await press(here, 'Запросить доступ')
   const opening = here.waitForEvent('popup')
@@ -80,13 +87,7 @@ test('whoever is called while he helps writes to the caller, and not at the othe
   ]
   await Promise.all([chatWith(here, anna, clara), chatWith(third, clara, anna), signIn(there, boris)])
   for (const page of [here, there]) await press(page, 'Линк')
-  await press(there, `Связать устройства – ${anna.name}`)
-  await there.getByLabel('Номер устройства контакта').fill(await here.locator('.link-number').innerText())
-  await press(there, 'Создать код')
-  const code = await there.getByLabel('Код для контакта').inputValue()
-  await press(here, `Связать устройства – ${boris.name}`)
-  await here.getByLabel('Код, полученный от контакта').fill(code)
-  await press(here, 'Принять код')
+  await pair([here, anna], [there, boris])
   await press(here, 'Запросить доступ')
   await press(there, 'Разрешить с управлением')
   await expect(there.getByRole('button', { name: 'Запретить управление' })).toBeVisible()

@@ -138,8 +138,8 @@ export function takeDoublePressesAsOne(page: Window = window): void {
     const { target, timeStamp: at, clientX: x, clientY: y, detail } = event
     if (detail === 0 || !isElement(target)) return // a key, a screen reader or the program itself
     const unasked = target.closest('.ui-unasked')
-    // A call came up under a finger that rested there: as it lifts it answers nobody.
-    if (unasked && isElement(began) && !unasked.contains(began)) {
+    // A call came up under a finger that rested there: as it lifts it answers nobody. What was drawn anew may lie in there.
+    if (unasked && isElement(began) && began.isConnected && !unasked.contains(began)) {
       event.stopImmediatePropagation()
       return event.preventDefault()
     }

@@ -49,7 +49,7 @@ export function isChatOnScreen(
  * Where somebody stands in a chat: at its `end`, at the first text that he had `missed`, with the others below, or further
  * `up`. What comes at the end is news until he has been there.
  */
-export type Standing = 'end' | 'missed' | 'up'
+type Standing = 'end' | 'missed' | 'up'
 const standings = new Map<string, Exclude<Standing, 'end'>>()
 const endSeen = signal()
 /** Told when somebody comes back to the end of a chat. */
