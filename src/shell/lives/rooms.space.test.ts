@@ -82,7 +82,9 @@ async function begin(): Promise<Life> {
     const { isMuted, name = titleOf(room) } = tasteOf(device, room)
     const what = `${device.name} was told of ${room}`
     if (isMuted) wrongs.push(`${what}, which is silent`)
-    if (!isInside(device, room)) wrongs.push(`${what}, where he isn’t (${contactIn(device, room)?.mucAbsence})`)
+    // Without a connection he is in none, and is still told of what came a moment before it broke.
+    if (device.isReady && !isInside(device, room))
+      wrongs.push(`${what}, where he isn’t (${contactIn(device, room)?.mucAbsence})`)
     if (title !== name) wrongs.push(`${what} as "${title}"`)
   }
 
