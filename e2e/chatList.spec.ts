@@ -1,3 +1,4 @@
+import { middleOf } from './support/fingers'
 import { expect, test } from './support/journey'
 import { signIn } from './support/signIn'
 
@@ -5,7 +6,7 @@ const text = (to: string, body: string) =>
   `<message xmlns="jabber:client" type="chat" to="${to}"><body>${body}</body></message>`
 
 test('the list shows who writes, counts what is unread and finds it again', async ({ people }) => {
-  const [anna, boris] = await people('anna', 'boris', 'clara')
+  const [anna, boris, clara] = await people('anna', 'boris', 'clara')
   const page = await anna.opens()
   await signIn(page, anna)
   await expect(page.getByRole('button', { name: 'Избранное Заметки для себя' })).toBeVisible()
@@ -28,6 +29,17 @@ test('the list shows who writes, counts what is unread and finds it again', asyn
   ).toBeInViewport()
   await page.getByRole('searchbox').fill('')
   await expect(row.getByLabel(/непрочитанных/)).toBeHidden()
+
+  // Her text comes in while he presses her chat, which belongs above the other one then.
+  const hers = page.getByRole('button', { name: clara.name })
+  await page.mouse.move(...(await middleOf(hers)))
+  await page.mouse.down()
+  const third = await clara.connects()
+  third.send(text(anna.jid, 'Я уже там'))
+  await expect(hers).toContainText('Я уже там')
+  await page.mouse.up()
+  await expect(page.getByRole('region', { name: clara.name })).toBeVisible()
+  await expect(page.locator('.chat-row', { hasNotText: 'Избранное' }).first()).toContainText(clara.name)
 
   for (const name of ['Ещё', 'Меню: новый разговор, группа, архив']) {
     await page.getByRole('button', { name }).click()

@@ -10,6 +10,7 @@ import {
 import { ChatRow } from '@/chat/list/ChatRow'
 import { ChatRowSkeletons } from '@/chat/list/ChatRowSkeletons'
 import { useMeantRow } from '@/chat/list/useMeantRow'
+import { useStillRows } from '@/chat/list/useStillRows'
 import { useToday } from '@/chat/list/useToday'
 import { useChatFilter, useVisibleChats } from '@/chat/list/useVisibleChats'
 import type { ChatFilter } from '@/core/chatprefs/chatOrder'
@@ -50,7 +51,7 @@ export function ChatRows({ account, onOpenChat, children }: ChatRowsProps) {
   const isPart = useChatScreen((screen) => !showsAllChats(screen))
   const { displayName, isPinned, isMuted } = useChatPrefs()
   const view = useChatFilter()
-  const chats = useVisibleChats(account)
+  const chats = useStillRows(useVisibleChats(account))
   const today = useToday()
   const [focused, setFocused] = useState<string>()
   const meant = useMeantRow(chats, JSON.stringify([query, view]))
