@@ -5,6 +5,7 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
+import { noteStanding } from '@/core/session/standing'
 
 /** A found message: its chat and its `messageIdentity`. */
 export interface MessageHit {
@@ -24,6 +25,7 @@ export function openChat(jid: string, hit?: MessageHit): boolean {
     closeChatSearch()
     const searchTarget = { account: bareJid(account), peer, messageKey: hit.messageKey, requestId: ++requests }
     patchChatScreen({ searchTarget, membersOpen: false })
+    if (contact.unread) noteStanding(peer, () => undefined) // he came for that text, not for the news
   } else {
     // Who was sought is found: a list that stays narrowed would hide whoever writes now. After a message one may want the next.
     const { listQuery } = useChatScreen.getState()

@@ -10,12 +10,13 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { contactByJid } from '@/core/session/contactList'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
+import { onSeenMore } from '@/core/session/standing'
 import { onUserBack } from '@/core/window/userAway'
 import { IconButton } from '@/look/controls/IconButton'
 import { onCoverChange } from '@/look/overlay/overlayStack'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
 import { tellHowFarRead } from '@/xmpp/markers/tellHowFarRead'
-import { onEndSeen, registerChatVisibility } from '@/xmpp/notify/chatVisibility'
+import { registerChatVisibility } from '@/xmpp/notify/chatVisibility'
 import { onChatOpened, seesNews } from '@/xmpp/notify/notificationPolicy'
 import './cabinChat.css'
 
@@ -109,7 +110,7 @@ function useReading(
     }
     const again = () => void look()
     again()
-    const stopWatching = [onCoverChange(again), onUserBack(again), onEndSeen(again)]
+    const stopWatching = [onCoverChange(again), onUserBack(again), onSeenMore((isEnd) => isEnd && again())]
     return () => {
       wanted = false
       for (const stop of stopWatching) stop()

@@ -12,9 +12,10 @@ import { findContact } from '@/core/session/contactList'
 import { messageIdentity, senderOf } from '@/core/session/messageOrder'
 import { findQuoted } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
-import { hasOnlyMissed, missedTexts, noteVisit } from '@/core/session/unread'
+import { forgetStanding, noteStanding } from '@/core/session/standing'
+import { missedTexts, noteVisit } from '@/core/session/unread'
+import { onUserBack } from '@/core/window/userAway'
 import { loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
-import { forgetStanding, noteStanding } from '@/xmpp/notify/chatVisibility'
 
 /** A message to go to. The request's number changes each time the user asks for it. */
 export interface SearchTarget {
@@ -56,6 +57,14 @@ function rowTop(area: HTMLElement, key: string): number | undefined {
   const row = [...rows].find((element) => element.dataset.msgKey === key)
   const line = row?.previousElementSibling
   return (line?.classList.contains('msgs-unread') ? line : row)?.getBoundingClientRect().top
+}
+
+/** The last text that stands in the view, down to its end. */
+function lastInView(area: HTMLElement | null, messages: readonly ChatMessage[]): ChatMessage | undefined {
+  const bottom = area?.getBoundingClientRect().bottom ?? 0
+  const rows = [...(area?.querySelectorAll<HTMLElement>('[data-msg-key]') ?? [])]
+  const row = rows.findLast((element) => element.getBoundingClientRect().bottom <= bottom)
+  return messages.find((message) => messageIdentity(message) === row?.dataset.msgKey)
 }
 
 /** Whether the user has anything going on in a row. What lies over the page may have been opened there. */
@@ -218,16 +227,21 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const awaitsMissed = held.current && !missed.isWhole && !isAllLoaded()
     if (sticks.current || (grew && !awaitsMissed && last !== missed.texts.at(-1) && sawEnd())) toBottom()
   })
+  const isLoading = useSession(({ mamLoading }) => mamLoading[bareJid(peer)])
   const lookForEnd = useEffectEvent(() => {
     const isNear = end === messages.length && distanceToEnd(area.current!) < STICKY_PX
     const isAtEnd = isNear || (sticks.current === true && !isSearching())
-    setSeesEnd(isAtEnd || (held.current !== undefined && hasOnlyMissed(peer, messages)))
-    noteStanding(peer, isAtEnd ? 'end' : held.current === undefined ? 'up' : 'missed')
+    setSeesEnd(isAtEnd)
+    const isMoreComing = isLoading && missed.texts.length < unread
+    noteStanding(
+      peer,
+      isAtEnd && !isMoreComing ? 'end' : () => (target ? undefined : lastInView(area.current, messages)),
+    )
   })
   useLayoutEffect(() => {
     settle()
     lookForEnd()
-  }, [messages, first, end, searching, target, visit])
+  }, [messages, first, end, searching, target, visit, isLoading])
   useLayoutEffect(() => () => forgetStanding(peer), [peer])
 
   /** The phone was in a pocket: whoever had read everything finds the first text that came meanwhile. */
@@ -240,8 +254,15 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   useEffect(() => {
     // Before anybody else hears of it, and marks the chat as read.
     window.addEventListener('visibilitychange', takeUp, true)
-    return () => window.removeEventListener('visibilitychange', takeUp, true)
-  }, [])
+    // At a desk the chat stands open meanwhile, in front or beside another window.
+    const ignore = onUserBack(() => {
+      if (findContact(useSession.getState().contacts, peer)?.unread) takeUp()
+    })
+    return () => {
+      window.removeEventListener('visibilitychange', takeUp, true)
+      ignore()
+    }
+  }, [peer])
 
   const loadOlder = async () => {
     if (useSession.getState().mamLoading[bareJid(peer)] || isAllLoaded()) return

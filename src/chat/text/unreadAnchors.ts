@@ -1,6 +1,7 @@
 import { perAccount } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
+import { noteStanding } from '@/core/session/standing'
 import { noteVisit } from '@/core/session/unread'
 
 const anchors = perAccount(() => new Map<string, number>())
@@ -15,12 +16,14 @@ export function noteShown(jid: string): () => void {
   return () => void shown.delete(list)
 }
 
-/** Keeps how many messages of a chat were unread just before it is opened, which marks them read. */
+/** Keeps how many messages of a chat were unread just before it is opened. They are until the user sees them. */
 export function rememberUnreadAnchor(jid: string, count: number): void {
   // Whoever presses the open chat or its notification once more hasn't left: what he had missed stays the same.
   if ([...shown].some(({ chat }) => chat === bareJid(jid))) return
   noteVisit(useSession.getState().jid ?? '', jid)
-  if (count > 0) anchors().set(bareJid(jid), count)
+  if (count === 0) return
+  anchors().set(bareJid(jid), count)
+  noteStanding(jid, () => undefined)
 }
 
 /** The remembered count, once; 0 without one. */

@@ -27,6 +27,7 @@ import {
   isHideableChat,
   unhideChat,
 } from '@/core/session/hiddenChats'
+import { standingIn } from '@/core/session/standing'
 import { readAll, readAndEmpty, withTexts } from '@/core/session/unread'
 import type { ContactOperations, GetSession, SetSession } from '@/core/session/sessionState'
 
@@ -169,7 +170,7 @@ export function contactOperations(set: SetSession, get: GetSession): ContactOper
         if (!findContact(contacts, jid)) set({ contacts: placeContact(contacts, buildContact(jid, {})) })
       }
       set({ activeJid: jid })
-      if (jid) get().markRead(jid)
+      if (jid && standingIn(jid) === 'end') get().markRead(jid)
     },
 
     setResourceOnline(fullJid, online) {

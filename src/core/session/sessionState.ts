@@ -118,8 +118,8 @@ export interface ReceiptOperations {
   addMessageReader: (room: string, id: string, nick: string, alone?: boolean) => void
   /** What people react with on messages of a chat. Of each person the last word counts. */
   takeReactions: (peer: string, words: readonly (ReactionWord & { message: ChatMessage })[]) => void
-  /** The user has seen all that is known of the chat. */
-  markRead: (peer: string) => void
+  /** The user has seen all that is known of the chat, or what stands down to that text. */
+  markRead: (peer: string, upTo?: ChatMessage) => void
   /** Another own device read the chat up to this message; false when the message isn't known. */
   markReadUpTo: (peer: string, id: string) => boolean
   /** The number of unread texts doesn't rise until the answer is called: the user may be looking at the chat. */

@@ -11,6 +11,7 @@ import type { Contact } from '@/core/session/contact'
 import { changeContact, patchContact } from '@/core/session/contactList'
 import { isClearedSince, type MovedMark, nextMark } from '@/core/session/deletedHere'
 import { compareMessages, PLACE_STEP, placeOf } from '@/core/session/messageOrder'
+import { findSameIdentity } from '@/core/session/messageIndex'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { findMeant } from '@/core/session/sameMessage'
 import type { GetSession, SetSession } from '@/core/session/sessionState'
@@ -250,33 +251,53 @@ export function missedTexts(peer: string, list: readonly ChatMessage[]): { texts
   return { texts: list.slice(readAt + 1).filter(isMissed), isWhole: readAt >= 0 }
 }
 
-/** Whether nothing has come into the chat since the user came to it but what he had missed. */
-export function hasOnlyMissed(peer: string, list: readonly ChatMessage[]): boolean {
-  const newest = list.findLast((message) => isTheirs(message) && !message.retracted)
-  return newest !== undefined && missedTexts(peer, list).texts.includes(newest)
+/** Those of a chat's texts that its user has seen. */
+export function seenTexts(peer: string, list: readonly ChatMessage[]): readonly ChatMessage[] {
+  const mark = prefs().get(peer)
+  return mark.unread ? list.slice(0, list.findLastIndex(isLastRead(list, mark)) + 1) : list
+}
+
+/** The mark of whoever has read down to that text, unless it stands there. `isOlder` when it stands further down. */
+function markAt(peer: string, list: readonly ChatMessage[], text: ChatMessage) {
+  const { readUpToId, readUpToTs = 0 } = prefs().get(peer)
+  const last = list.slice(0, list.lastIndexOf(text) + 1).findLast(isTheirs)
+  const read = textNamed(list, readUpToId, readUpToTs)
+  const isOlder = last && (read ? compareMessages(last, read) < 0 : last.ts < readUpToTs)
+  return { isOlder, mark: last && !isOlder && last !== read && { readUpToId: nameOf(last), readUpToTs: last.ts } }
+}
+
+/** The user has seen the chat down to that text. What he had missed when he came stays the same. */
+export function readSeen(set: SetSession, get: GetSession, peer: string, seen: ChatMessage): void {
+  const { jid, messages } = get()
+  const list = messages[conversationKey(jid ?? '', peer)] ?? []
+  const text = findSameIdentity(list, seen)
+  const mark = text && markAt(peer, list, text).mark
+  if (!mark) return
+  prefs().setReadState(peer, mark)
+  follow(set, get, peer)
 }
 
 /** The user has read so far on another device. False when it isn't known which text that is. */
 export function readTo(set: SetSession, get: GetSession, peer: string, id: string): boolean {
   const { jid, messages } = get()
   const list = messages[conversationKey(jid ?? '', peer)] ?? []
-  const { readUpToId, readUpToTs = 0, unreadToId } = prefs().get(peer)
   if (!id) return false
   const meant = findMeant(list, peer, id)
-  if (!meant && id === unreadToId) {
+  if (!meant && id === prefs().get(peer).unreadToId) {
     readAll(set, get, peer)
     return true
   }
   // After a crash only the deletion of that text tells that those before it were read.
   const named = meant ?? findMeant(list, peer, nextMark(bareJid(jid), peer, id) ?? '')
   if (!named) return false
-  const last = list.slice(0, list.lastIndexOf(named) + 1).findLast(isTheirs)
-  const read = textNamed(list, readUpToId, readUpToTs)
-  const isOlder = last && (read ? compareMessages(last, read) < 0 : last.ts < readUpToTs)
+  const { isOlder, mark } = markAt(peer, list, named)
   if (isOlder)
-    log.debug('msg', 'MDS-отметка старее локальной – игнорируем', { peer, markTs: last.ts, prevTs: readUpToTs })
-  else if (last && last !== read) {
-    const mark = { readUpToId: nameOf(last), readUpToTs: last.ts }
+    log.debug('msg', 'MDS-отметка старее локальной – игнорируем', {
+      peer,
+      markTs: named.ts,
+      prevTs: prefs().get(peer).readUpToTs,
+    })
+  else if (mark) {
     const visit = visits().get(peer)
     if (visit) visits().set(peer, { ...visit, ...mark })
     prefs().setReadState(peer, mark)

@@ -54,10 +54,13 @@ function Chat({ peer }: { peer: string }) {
   const messages = useSession((session) => session.messages[conversationKey(anna, peer)])
   return <MessageList messages={messages ?? []} peerJid={peer} peerName={peer} />
 }
-function comeTo(peer: string): void {
-  unmount()
-  act(() => void openChat(peer))
-  unmount = mount(<Chat peer={peer} />)
+async function comeTo(...peers: string[]): Promise<void> {
+  for (const peer of peers) {
+    unmount()
+    act(() => void openChat(peer))
+    unmount = mount(<Chat peer={peer} />)
+    await act(async () => {}) // he sees it
+  }
 }
 const firstUnread = () => document.querySelector<HTMLElement>('.msgs-unread + .msg')?.dataset.msgId
 
@@ -67,13 +70,13 @@ test.each<[string, () => unknown]>([
   ['nothing else happens', () => {}],
   ['a text comes', () => handleChatMessage(text('live'))],
   ['the user writes', () => useSession.getState().addMessage(own())],
-  ['the user looks into another chat', () => [vera, boris].forEach(comeTo)],
+  ['the user looks into another chat', () => comeTo(vera, boris)],
 ])(
   'whoever opens a chat before the archive tells what came sees where that begins, also when %s',
   async (_, happens) => {
     say(1, 3)
     await act(catchUpArchive)
-    ;[boris, vera, boris].forEach(comeTo)
+    await comeTo(boris, vera, boris)
     expect(firstUnread()).toBeUndefined()
     say(4, 70)
     await act(async () => happens())
@@ -89,7 +92,8 @@ test.each([
 ])('what he had read on another device, up to %s, lies above the line', async (read, first) => {
   say(1, 3)
   await act(catchUpArchive)
-  comeTo(boris)
+  await comeTo(boris)
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
   say(4, 70)
   const mark = xml('displayed', { xmlns: NS.CHAT_MARKERS, id: read })
   archive.messages.push(xml('message', { type: 'chat', from: `${anna}/phone`, to: boris }, mark))
@@ -100,10 +104,10 @@ test.each([
 test('whoever presses the open chat once more, or its notification, keeps his line when the next text comes', async () => {
   say(1, 3)
   await act(catchUpArchive)
-  ;[boris, vera].forEach(comeTo)
+  await comeTo(boris, vera)
   say(4, 20)
   await act(catchUpArchive)
-  comeTo(boris)
+  await comeTo(boris)
   act(() => void openChat(boris))
   await act(async () => handleChatMessage(text('live')))
   expect(firstUnread()).toBe('m4')

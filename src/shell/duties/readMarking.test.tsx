@@ -1,16 +1,16 @@
 import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { contactOf } from '@/core/session/contactOf'
 import { messagesWith } from '@/core/session/storedMessages'
-import { noteVisit } from '@/core/session/unread'
+import { forgetStanding, noteStanding } from '@/core/session/standing'
 import { pushOverlay } from '@/look/overlay/overlayStack'
 import { markReadWhileLooking } from '@/shell/duties/readMarking'
 import { useShell } from '@/shell/main/shellStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { expectRoomHistory } from '@/xmpp/archive/roomCatchUp'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
-import { forgetStanding, noteStanding } from '@/xmpp/notify/chatVisibility'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 
 const [anna, boris, room] = ['anna@a.test', 'boris@a.test', 'club@groups.a.test']
@@ -114,7 +114,7 @@ test('whoever comes back to an open chat and leaves it at once keeps the number 
   }
 })
 
-test('whoever reads further up, also right after he came, has read what comes once he was at the end', async () => {
+test('whoever reads further up has read what he saw, and the rest once he was at the end', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const yard = 'yard@groups.a.test'
@@ -128,30 +128,27 @@ test('whoever reads further up, also right after he came, has read what comes on
     await handleChatMessage(text)
     await vi.advanceTimersByTimeAsync(1000)
   }
+  for (const id of ['m1', 'm2', 'm3']) await comes(id)
+
+  // His view is still to come, then it shows two, and he is called away.
+  let seen: ChatMessage | undefined
+  noteStanding(yard, () => seen)
   useSession.getState().setActive(yard)
-  noteStanding(yard, 'up')
-  await comes('early')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([contactOf(yard)?.unread, sent.join()]).toEqual([3, ''])
+  seen = messagesWith(yard)[1]
+  noteStanding(yard, () => seen)
+  await vi.advanceTimersByTimeAsync(1000)
   await comes('late')
   useShell.setState({ screen: 'rooms' })
   useShell.setState({ screen: 'chats' })
   await vi.advanceTimersByTimeAsync(1000)
   expect(contactOf(yard)?.unread).toBe(2)
-  expect(sent.join()).not.toContain('<displayed')
+  expect(sent.join()).toContain('id="m2"')
+  expect(sent.join()).not.toMatch(/id="(m3|late)"/)
 
   noteStanding(yard, 'end')
   await vi.advanceTimersByTimeAsync(0)
   expect(contactOf(yard)?.unread).toBe(0)
   expect(sent.join()).toContain('id="late"')
-
-  // Whoever begins at the first text of the night has all of them before him, but not what comes meanwhile.
-  useSession.getState().setActive(null)
-  await comes('night')
-  noteVisit(anna, yard)
-  noteStanding(yard, 'missed')
-  useSession.getState().setActive(yard)
-  await vi.advanceTimersByTimeAsync(1000)
-  expect(sent.join()).toContain('id="night"')
-  await comes('urgent')
-  expect(contactOf(yard)?.unread).toBe(1)
-  expect(sent.join()).not.toContain('id="urgent"')
 })

@@ -5,14 +5,15 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { findContact } from '@/core/session/contactList'
 import type { SessionFields } from '@/core/session/sessionState'
 import { useSession } from '@/core/session/sessionStore'
-import { hasOnlyMissed } from '@/core/session/unread'
+import { onSeenMore, standingIn } from '@/core/session/standing'
+import { seenTexts } from '@/core/session/unread'
 import { onUserBack } from '@/core/window/userAway'
 import { isPageCovered, onCoverChange } from '@/look/overlay/overlayStack'
 import { useShell } from '@/shell/main/shellStore'
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
 import { tellHowFarRead } from '@/xmpp/markers/tellHowFarRead'
-import { onEndSeen, registerChatVisibility, standingIn } from '@/xmpp/notify/chatVisibility'
-import { isRead, isViewing, onChatOpened } from '@/xmpp/notify/notificationPolicy'
+import { registerChatVisibility } from '@/xmpp/notify/chatVisibility'
+import { isViewing, onChatOpened } from '@/xmpp/notify/notificationPolicy'
 
 /** Whoever only passes by a chat hasn't read it. */
 const READING_MS = 600
@@ -33,12 +34,6 @@ function hasNewText(now: SessionFields, before: SessionFields): boolean {
   const known = openTexts(before)
   if (!newest || newest.id === known.findLast(isReadable)?.id) return false
   return !known.some((message) => message.id === newest.id && isReadable(message))
-}
-
-/** Whoever has just come has all that he missed before him, also further down. */
-function hasAllBefore(chat: string): boolean {
-  const standing = standingIn(chat)
-  return standing === 'end' || (standing === 'missed' && hasOnlyMissed(chat, openTexts(useSession.getState())))
 }
 
 /** On a phone a group's members take the place of its chat. */
@@ -63,9 +58,12 @@ export function markReadWhileLooking(): void {
     if (!chat || !(await isViewing(bareJid(chat))) || openChat() !== chat) return
     clearTimeout(timer)
     const rest = since + READING_MS - Date.now()
-    if (hasAllBefore(chat) && (rest <= 0 || !cameBack)) onChatOpened(chat)
     if (rest > 0) timer = setTimeout(() => void look(), rest)
-    else if (isRead(chat)) tellHowFarRead(chat) // he may turn away in the same moment
+    const standing = standingIn(chat)
+    const seen = standing === 'end' ? undefined : standing()
+    if (standing !== 'end' && !seen) return // the view is still to come
+    if (rest <= 0 || !cameBack) onChatOpened(chat, seen)
+    if (rest <= 0) tellHowFarRead(chat, seenTexts(chat, openTexts(useSession.getState()))) // he may turn away in the same moment
   }
   const lookAnew = () => {
     since = Date.now()
@@ -98,5 +96,9 @@ export function markReadWhileLooking(): void {
   })
   onCoverChange(lookAnew)
   onUserBack(lookAnew)
-  onEndSeen(() => void look())
+  onSeenMore((isEnd) => {
+    if (isEnd) return void look()
+    clearTimeout(timer)
+    timer = setTimeout(() => void look(), READING_MS)
+  })
 }

@@ -1,14 +1,14 @@
 import { perAccount } from '@/core/account/perAccount'
 import { keepItem, keepItemAnyway } from '@/core/keptStorage'
 import { isRecord } from '@/core/json'
-import { bareJid, conversationKey } from '@/core/jid'
+import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
 import { placeOf } from '@/core/session/messageOrder'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
-import { findStoredMessage } from '@/core/session/storedMessages'
+import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import { parseItem } from '@/core/storedItem'
 import { wait } from '@/core/wait'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -100,10 +100,9 @@ async function tell(chat: string, { id, stanzaId }: ReadMark): Promise<boolean> 
 const isText = ({ mine, omemoError, callEvent, retracted }: ChatMessage) =>
   !mine && !omemoError && !callEvent && !retracted
 
-/** The user looks at the chat. */
-export function tellHowFarRead(chat: string): void {
-  const { jid, messages } = useSession.getState()
-  const list = messages[conversationKey(jid ?? '', chat)] ?? []
+/** The user looks at the chat, or at these texts of it. */
+export function tellHowFarRead(chat: string, list: readonly ChatMessage[] = messagesWith(chat)): void {
+  const { jid } = useSession.getState()
   const last = list.findLast(({ mine }) => !mine)
   if (last?.callEvent) void markCallSeen(chat, last.id)
   const newest = list.findLast(isText)

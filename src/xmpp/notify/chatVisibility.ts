@@ -1,5 +1,4 @@
 import { bareJid } from '@/core/jid'
-import { signal } from '@/core/signal'
 
 interface ChatView {
   account: string
@@ -44,22 +43,3 @@ export function isChatOnScreen(
   if (viewsOf(account, peer).length > 0) return isChatVisible(account, peer)
   return bareJid(activeChat) === bareJid(peer)
 }
-
-/**
- * Where somebody stands in a chat: at its `end`, at the first text that he had `missed`, with the others below, or further
- * `up`. What comes at the end is news until he has been there.
- */
-type Standing = 'end' | 'missed' | 'up'
-const standings = new Map<string, Exclude<Standing, 'end'>>()
-const endSeen = signal()
-/** Told when somebody comes back to the end of a chat. */
-export const onEndSeen = endSeen.subscribe
-export const standingIn = (peer: string): Standing => standings.get(bareJid(peer)) ?? 'end'
-
-export function noteStanding(peer: string, standing: Standing): void {
-  if (standing !== 'end') standings.set(bareJid(peer), standing)
-  else if (standings.delete(bareJid(peer))) endSeen.tell()
-}
-
-/** Whoever leaves a chat hasn't been at its end. */
-export const forgetStanding = (peer: string): void => void standings.delete(bareJid(peer))

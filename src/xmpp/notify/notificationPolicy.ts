@@ -10,11 +10,12 @@ import type { Contact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
+import { standingIn } from '@/core/session/standing'
 import { wait } from '@/core/wait'
 import { isUserAway } from '@/core/window/userAway'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { androidNotifications, isScreenShown, openNotifiedChat } from '@/xmpp/ports'
-import { isChatOnScreen, isChatVisible, standingIn } from '@/xmpp/notify/chatVisibility'
+import { isChatOnScreen, isChatVisible } from '@/xmpp/notify/chatVisibility'
 import {
   flashWindow,
   isWindowFocused,
@@ -247,9 +248,9 @@ export function closeReadNotices(now: readonly Contact[], before: readonly Conta
     }
 }
 
-/** The user opened the chat: nothing about it may call for attention any more. */
-export function onChatOpened(peer: string): void {
-  useSession.getState().markRead(peer)
+/** The user sees the chat, all of it or up to that text: nothing about it may call for attention any more. */
+export function onChatOpened(peer: string, upTo?: ChatMessage): void {
+  useSession.getState().markRead(peer, upTo)
   closeChatNotice(peer)
   flashWindow(false)
 }
