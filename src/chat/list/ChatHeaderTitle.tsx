@@ -25,8 +25,10 @@ export function ChatHeaderTitle({ name, jid, saved, kind, status, live, onBack }
       <ChatAvatar name={name} jid={jid} saved={saved} />
       <div className="chat-header-text">
         <h2>
-          <KindMark kind={kind} />
-          <span className="chat-header-name ui-cut">{name}</span>
+          <span className="chat-header-name ui-cut">
+            <KindMark kind={kind} />
+            {name}
+          </span>
           {!saved && <LevelEmblem jid={jid} size={24} />}
         </h2>
         <p className={`ui-cut ui-hint${live ? ' live' : ''}`} title={jid}>

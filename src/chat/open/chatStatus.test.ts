@@ -26,8 +26,8 @@ test.each<[string, Contact, ConnectionState, string]>([
 })
 
 test.each([
-  [withAway, 'Вера', 'вас не читают: Вера · 2 в группе · читают ещё 1 · В субботу'],
-  [withAway, '', '2 в группе · читают ещё 1 · В субботу'],
+  [withAway, 'Вера', 'вас не читают: Вера · 2 в группе · ещё 1 читает · В субботу'],
+  [withAway, '', '2 в группе · ещё 1 читает · В субботу'],
   [present, 'Вера', 'вас не читают: Вера · 2 в группе · В субботу'],
 ])('who reads unseen, or is kept from it, is told before the subject', (readers, refused, status) => {
   const around = { saved: false, conn: 'online' as const, allowed: new Set(readers), refused }

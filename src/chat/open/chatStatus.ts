@@ -1,3 +1,4 @@
+import { countOf } from '@/core/countOf'
 import { bareJid } from '@/core/jid'
 import { type Contact, isRoom } from '@/core/session/contact'
 import type { ConnectionState } from '@/core/session/sessionState'
@@ -7,11 +8,11 @@ const WITHOUT_LINE: Partial<Record<ConnectionState, string>> = {
   connecting: 'Соединение…',
 }
 
-/** How many read the user in a room without being there. Short, or a phone cuts the number off. */
+/** How many read the user in a room without being there. The number comes early, or a phone cuts it off. */
 function readersAlsoAway({ mucOccupantJids = {} }: Contact, allowed: ReadonlySet<string>): string {
   const present = new Set(Object.values(mucOccupantJids).map(bareJid))
   const away = [...allowed].filter((jid) => !present.has(jid)).length
-  return away > 0 ? ` · читают ещё ${away}` : ''
+  return away > 0 ? ` · ещё ${countOf(away, 'читает', 'читают', 'читают')}` : ''
 }
 
 interface ChatAround {
