@@ -70,13 +70,25 @@ function touch(type: string, x: number, y: number): void {
 }
 
 describe('a message', () => {
-  it('quotes under the name of whoever wrote the words, not of whom the answer names', () => {
+  const showQuote = (): HTMLElement => {
     const answer = message('ответ', { ts: 4, replyToId: 'первое', replyToFrom: me, replyToBody: 'Долг верну' })
     const all = [...messages, answer]
     unmount()
     useSession.setState({ messages: { [conversationKey(me, peer)]: all } })
     unmount = mount(<MessageList messages={all} peerJid={peer} peerName="Анна" />)
-    expect(document.querySelector('.msg-quote')!.textContent).toBe('Аннапервое')
+    return document.querySelector<HTMLElement>('.msg-quote')!
+  }
+
+  it('quotes under the name of whoever wrote the words, not of whom the answer names', () => {
+    expect(showQuote().textContent).toBe('Аннапервое')
+  })
+
+  it('leads to its quote by Tab, which passes by all quotes on the way from the field to the chats', () => {
+    const quote = showQuote()
+    expect(quote.tabIndex).toBe(-1)
+    quote.closest<HTMLElement>('.msg')!.focus()
+    press('Tab')
+    expect(document.activeElement).toBe(quote)
   })
 
   it('shows a long text in parts, and leaves nothing out between them', () => {

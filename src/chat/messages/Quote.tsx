@@ -29,7 +29,7 @@ export function Quote({ chat, message }: Pick<MessageRowProps, 'chat' | 'message
     <div
       className="msg-quote"
       role="button"
-      tabIndex={0}
+      tabIndex={-1} // forty of them would stand between the field and all else: see walkMessages
       title="Перейти к сообщению"
       onClick={show}
       onKeyDown={(event) => {

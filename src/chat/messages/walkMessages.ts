@@ -39,9 +39,9 @@ export function pageMessages(event: KeyboardEvent<HTMLElement>): void {
   area?.scrollBy({ top: area.clientHeight * (key === 'PageUp' ? -0.9 : 0.9) })
 }
 
-/** Messages without a mouse: the arrows walk from one to the next, Enter opens its menu, Space is a tap. */
+/** Messages without a mouse: the arrows walk from one to the next, Enter opens its menu, Space is a tap, Tab goes in. */
 export function walkMessages(event: KeyboardEvent<HTMLElement>): void {
-  const { target, currentTarget: area, key } = event
+  const { target, currentTarget: area, key, shiftKey } = event
   if (!(target instanceof HTMLElement) || (target !== area && !target.matches(ROW))) return
   const row = target === area ? undefined : target
   if (key === 'ArrowUp' || key === 'ArrowDown') {
@@ -49,6 +49,11 @@ export function walkMessages(event: KeyboardEvent<HTMLElement>): void {
     if (!(next instanceof HTMLElement)) return
     event.preventDefault()
     next.focus()
+  } else if (key === 'Tab' && !shiftKey) {
+    const quote = row?.querySelector<HTMLElement>('.msg-quote') // the only thing in it that Tab doesn't find itself
+    if (!quote) return
+    event.preventDefault()
+    quote.focus()
   } else if (key === ' ' && row) {
     event.preventDefault()
     row.click()
