@@ -244,6 +244,15 @@ test('whoever takes the phone out of the pocket reads on where he was', async ({
   await expect(page.locator('.msgs-unread + .msg')).toContainText('Вечер 1')
   await expect(list(page).getByText('Непрочитанные')).toBeInViewport()
   await expect(list(page).getByText('Вечер 1', { exact: true })).toBeInViewport()
+
+  // Called away, he finds the rest where he stopped.
+  const row = page.getByRole('button', { name: boris.name }).first()
+  await expect(page.getByLabel(/В конец диалога, непрочитанных: 1?\d$/)).toBeVisible()
+  await page.getByRole('button', { name: 'Назад' }).first().click()
+  await expect(row.getByLabel(/непрочитанных: 1?\d$/)).toBeVisible()
+  await row.click()
+  await expect(list(page).getByText('Непрочитанные')).toBeInViewport()
+  await expect(page.locator('.msgs-unread + .msg')).toContainText(/Вечер [12]\d/)
 })
 
 test('a chat that is opened before the archive has told what came goes to where that begins', async ({ people }) => {
