@@ -213,6 +213,7 @@ test('a chat opens at its first unread message, and goes on from there', async (
   await expect(list(page)).toContainText(/Непрочитанные.*раз.*два.*три/s)
   await expect(row.getByLabel(/непрочитанных/)).toHaveCount(0)
 
+  await list(page).click({ position: { x: 9, y: 9 } }) // a hand that rests there doesn't leave the end
   await write(
     there,
     anna.jid,

@@ -351,6 +351,10 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   }, [messages, first, end])
 
   const goToEnd = useEffectEvent(toBottom)
+  /** All that he had missed fits into the view: what comes next, and a keyboard, leave it at the end. */
+  const stickToEnd = useEffectEvent(() => {
+    sticks.current = end === messages.length && distanceToEnd(area.current!) < STICKY_PX
+  })
   const stay = useEffectEvent(() => {
     const element = area.current
     if (!element) return
@@ -378,6 +382,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const letGo = () => {
       if (!held.current) return
       held.current = undefined
+      stickToEnd()
       lookForEnd()
     }
     for (const hand of HANDS) element.addEventListener(hand, letGo, { passive: true })
