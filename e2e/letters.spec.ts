@@ -65,6 +65,14 @@ test('whatever was pressed with the mouse: what one types stands in the field, a
   await expect(search).toBeFocused()
   await expect(field(here)).toHaveValue('Ok')
 
+  // He has looked something up, and writes on.
+  await here.keyboard.type('dgv')
+  await here.keyboard.press('Escape')
+  await expect(search).toHaveValue('')
+  await here.keyboard.type('!')
+  await expect(field(here)).toHaveValue('Ok!')
+  await here.keyboard.press('Backspace')
+
   // Whoever presses another chat beside the settings means the next words for that one.
   const [, height] = await middleOf(here.getByRole('button', { name: 'Избранное' }))
   await press('Настройки шифрования')

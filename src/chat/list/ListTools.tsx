@@ -1,6 +1,8 @@
 import { type MouseEvent, useState } from 'react'
 import { patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
 import { ChatListMenu } from '@/chat/menus/ChatListMenu'
+import { writeOn } from '@/chat/text/chatEvents'
+import { isDialogOpen } from '@/core/window/shortcuts'
 import { IconButton } from '@/look/controls/IconButton'
 import { SearchField } from '@/look/controls/SearchField'
 import { openDomvaraMap } from '@/media/map/peopleMap'
@@ -34,6 +36,11 @@ export function ListTools() {
         value={query}
         autoComplete="off"
         onChange={(listQuery) => patchChatScreen({ listQuery })}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape' || (!query && isDialogOpen())) return
+          event.preventDefault() // or the same key takes back an answer that he has begun there
+          writeOn()
+        }}
       />
       {isPlaceShown && (
         <IconButton className="chat-list-place" icon="globe" label="Ваше место видно" onClick={openDomvaraMap} />
