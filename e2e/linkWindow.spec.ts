@@ -110,4 +110,12 @@ test('whoever is called while he helps writes to the caller, and not at the othe
   await press(here, 'Вернуться')
   await press(here, 'Клавиши')
   await expect(keys).toBeFocused()
+
+  const stopped = press(there, 'Остановить')
+  while (await keys.isVisible()) await here.keyboard.press('ArrowLeft')
+  await here.keyboard.type('parol', { delay: 80 })
+  await stopped
+  const field = here.getByLabel('Сообщение', { exact: true })
+  await expect(field).toBeFocused()
+  await expect(field).toHaveValue('')
 })

@@ -77,6 +77,37 @@ function noteKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
   else if (key !== ' ' && key !== 'Enter') lastStrayAt = -Infinity
 }
 
+/** Until then letters belong to what has gone in mid-word. */
+let restEnds = -Infinity
+/** How long nobody should get them, in milliseconds. */
+export const restOfLetters = (): number => Math.max(0, restEnds - performance.now())
+
+/**
+ * For what takes letters for somebody else and may go in mid-word, as a session with another computer: the rest, perhaps
+ * of a password, goes nowhere until he pauses or presses something. The answer is to be called when it goes.
+ */
+export function writeElsewhere(page: Document): () => void {
+  let lastAt = -Infinity
+  const note = ({ type, target, altKey }: KeyboardEvent | PointerEvent) => {
+    const isAsked = type === 'pointerdown' || altKey || (target as Element).closest('button') // he may close it so
+    lastAt = isAsked ? -Infinity : performance.now()
+  }
+  const stop = new AbortController()
+  for (const type of ['keydown', 'pointerdown'] as const)
+    page.addEventListener(type, note, { capture: true, signal: stop.signal })
+  return () => {
+    stop.abort()
+    restEnds = lastAt + PAUSE_MS
+  }
+}
+
+function dropRest(event: KeyboardEvent): void {
+  if (restOfLetters() === 0) return
+  restEnds = performance.now() + PAUSE_MS
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
 /** The field that has the focus. */
 export const fieldInUse = (): HTMLElement | undefined =>
   isEditingField() ? (document.activeElement as HTMLElement) : undefined
@@ -143,9 +174,11 @@ if (typeof window !== 'undefined') {
     if (isEditingField()) lastLetterAt = performance.now()
   }
   window.addEventListener('input', noteInput, { capture: true }) // a phone's keyboard doesn't name its keys
+  window.addEventListener('keydown', dropRest, { capture: true })
   window.addEventListener('keydown', noteKey, { capture: true })
   const notePress = ({ pointerType }: PointerEvent) => {
     isInterrupted = false
+    restEnds = -Infinity
     const byMouse = pointerType === 'mouse'
     press = { byMouse, field: byMouse ? fields.find((field) => field === document.activeElement) : undefined }
   }

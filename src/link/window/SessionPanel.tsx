@@ -1,4 +1,6 @@
+import { useLayoutEffect, useRef } from 'react'
 import { showToast } from '@/core/notify/toast'
+import { writeElsewhere } from '@/core/window/writing'
 import { endLinkSession } from '@/link/session/endSession'
 import { retryLinkRequest } from '@/link/session/retryRequest'
 import { type LinkSessionState, useLinkSession } from '@/link/session/sessionState'
@@ -23,8 +25,10 @@ function tryAgain(): void {
 export function LinkSessionPanel() {
   const session = useLinkSession()
   const { phase, peerName, lost, note } = session
+  const panel = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => writeElsewhere(panel.current!.ownerDocument), []) // ends before the focus goes back
   return (
-    <div className="link-panel">
+    <div ref={panel} className="link-panel">
       <header className="link-panel-head">
         <strong dir="auto">{peerName || 'Link'}</strong>
         <span role="status" className={phase === 'up' && lost ? 'link-warn' : undefined}>

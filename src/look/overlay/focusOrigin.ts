@@ -1,3 +1,5 @@
+import { restOfLetters } from '@/core/window/writing'
+
 /** Where the focus was before something took it, and before whatever that was in took it. */
 export interface FocusOrigin {
   element: Element | null
@@ -44,5 +46,5 @@ export function returnFocus(origin: FocusOrigin): void {
       element.focus({ preventScroll: true })
       return
     }
-  })
+  }, restOfLetters())
 }
