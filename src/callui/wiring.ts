@@ -3,6 +3,7 @@ import { CallBack } from '@/callui/bar/CallBack'
 import { CallPipDock } from '@/callui/bar/CallPipDock'
 import { ChatCallButtons } from '@/callui/bar/ChatCallButtons'
 import { loadCallWindow } from '@/callui/callScreens'
+import { useGroupCall } from '@/callui/group/groupCallView'
 import { JoinGroupCall } from '@/callui/group/JoinGroupCall'
 import { callForm, useCallView } from '@/callui/callView'
 import { chatPlaces, useCardOverChat } from '@/chat/ports'
@@ -13,6 +14,9 @@ export function wireCallScreens(): void {
   chatPlaces.CallBack.connect(CallBack)
   chatPlaces.GroupCallButton.connect(JoinGroupCall)
   chatPlaces.CallDock.connect(CallPipDock)
-  useCardOverChat.connect(() => useCallView((view) => callForm(view) === 'card'))
+  useCardOverChat.connect(() => {
+    const group = useGroupCall(({ call, minimized }) => (minimized ? undefined : call?.room))
+    return useCallView((view) => (callForm(view) === 'card' ? view.call?.peerJid : undefined)) ?? group
+  })
   besideCallEngine.join(loadCallWindow)
 }

@@ -22,8 +22,8 @@ export const chatPlaces = {
 
 // The composer
 
-/** A hook: whether a call's card covers the middle of the chat, and with it the sight of whose chat that is. */
-export const useCardOverChat = port(() => false)
+/** A hook: whose call covers the middle of the chat with its card, and with it the sight of whose chat that is. */
+export const useCardOverChat = port((): string | undefined => undefined)
 
 /** How the chosen microphone is opened. */
 export const microphoneConstraints = port((): Promise<MediaStreamConstraints> =>

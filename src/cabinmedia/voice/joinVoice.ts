@@ -177,8 +177,7 @@ async function enter(stay: Stay): Promise<void> {
   followRoom(stay)
   keepRelayLogin(stay)
   emitVoice()
-  if (ready.length === 0 && !options.silent)
-    announceInChat().catch((error: unknown) => log.warn('call', '[room] announce failed', error))
+  if (ready.length === 0 && !options.silent) announceSoon(stay)
   for (const nick of ready) void callInTurn(stay, nick)
 }
 
@@ -244,10 +243,21 @@ function tellMicrophone(stay: Stay): void {
   stay.cleanUps.push(onRoomCall(tell))
 }
 
+/** Whoever met the wrong button hangs up sooner, and has called nobody. */
+const REGRET_MS = 4000
+
+function announceSoon(stay: Stay): void {
+  const timer = setTimeout(() => {
+    if (!stay.announced) announceInChat().catch((error: unknown) => log.warn('call', '[room] announce failed', error))
+  }, REGRET_MS)
+  stay.cleanUps.push(() => clearTimeout(timer))
+}
+
 /** Invites the group into its call. */
 export async function announceInChat(): Promise<void> {
   const stay = currentStay()
   if (!stay?.entered) return
+  stay.announced = true
   log.marker('ROOM_CALL_ANNOUNCE', { room: stay.room })
   callReport('info', 'в чат группы: начался групповой звонок')
   const text = 'Начался групповой звонок. Нажмите «Войти в звонок» в шапке этого чата.'

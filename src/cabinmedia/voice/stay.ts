@@ -31,6 +31,8 @@ export interface Stay {
   joining: boolean
   /** The room has heard of us. */
   entered: boolean
+  /** The room's chat says that there is a call. */
+  announced?: true
   /** The connection to the server is lost, and the voice held meanwhile. */
   offline: boolean
   /** Ends the voice when the server connection stays lost. */

@@ -15,6 +15,7 @@ import { CallButton } from '@/callui/CallButton'
 import { GroupCallCard } from '@/callui/group/GroupCallCard'
 import { groupCallPeople } from '@/callui/group/groupCallPeople'
 import { useGroupCall } from '@/callui/group/groupCallView'
+import { chatsBeside, leaveFocus } from '@/callui/window/besideChats'
 import { writeOn } from '@/chat/text/chatEvents'
 import { useChatName } from '@/core/chatprefs/chatName'
 import { useProfileLevel } from '@/callui/useProfileLevel'
@@ -108,13 +109,23 @@ function OpenGroupCall({ call, minimized }: { call: RoomCallSnapshot; minimized:
       </CallPip>
     )
   }
+  const spares = chatsBeside()
   return (
     <Overlay
       modal
+      spares={spares}
+      unasked={spares !== undefined}
       onDismiss={(by) => by === 'back' && (reportOpen ? setReportOpen(false) : shrink(true))}
       firstFocus={(overlay) => overlay.querySelector<HTMLElement>('[role="dialog"]')}
     >
-      <div className="call-veil" role="dialog" aria-modal aria-label={`Звонок группы, ${name}`} tabIndex={-1}>
+      <div
+        className={`call-veil${spares ? ' call-beside' : ''}`}
+        role="dialog"
+        aria-modal
+        aria-label={`Звонок группы, ${name}`}
+        tabIndex={-1}
+        onMouseDown={leaveFocus}
+      >
         <GroupCallCard
           name={name}
           room={call.room}

@@ -1,4 +1,4 @@
-import { type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { displayCaptureSupported } from '@/calls/capture/captureSupport'
 import type { CallSession } from '@/calls/lifecycle/callSession'
@@ -10,6 +10,7 @@ import { callCabins } from '@/callui/ports'
 import { useChatName } from '@/core/chatprefs/chatName'
 import { useCallQualityAndLevels } from '@/callui/stage/useCallQualityAndLevels'
 import { useProfileLevel } from '@/callui/useProfileLevel'
+import { chatsBeside, leaveFocus } from '@/callui/window/besideChats'
 import { callActions, stepBack } from '@/callui/window/callActions'
 import { CallBar } from '@/callui/window/CallBar'
 import { CallCard, type CallVoices } from '@/callui/window/CallCard'
@@ -61,11 +62,6 @@ function CurrentCall({ bar, locked }: { bar: boolean; locked: boolean }) {
   return bar ? <CallBar card={card} act={callActions} /> : <FullCall card={card} voices={voices} />
 }
 
-/** The chat's field stands below the card, and one may write on there. */
-const isFieldVisible = () => matchMedia('(min-width: 600px) and (min-height: 720px)').matches
-
-/** Whoever doesn't take the call, or writes while he talks, may mean somebody else. */
-const CHATS_BESIDE = 'button.chat-row, .chat-list-tools input, .composer textarea'
 const FIELD = 'input, textarea, [contenteditable]'
 
 /** So long after a call's last words an Enter may still be for them, and not for a half-written text. */
@@ -83,19 +79,12 @@ function writeOnAfterCall(origin: FocusOrigin): void {
   }, LATE_MS)
 }
 
-/** A button that is pressed with the mouse doesn't keep the focus: the next space would switch the microphone on again. */
-function leaveFocus(event: MouseEvent<HTMLElement>): void {
-  if (!(event.target instanceof Element) || !event.target.closest('button, [role="button"]')) return
-  event.preventDefault()
-  if (event.currentTarget.contains(document.activeElement)) event.currentTarget.focus({ preventScroll: true })
-}
-
 function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices }) {
   const ref = useRef<HTMLDivElement>(null)
   const choosesScreen = useCallView((view) => view.pickerOpen)
   const viewer = useCallViewer()
   const over = card.state === 'ended'
-  const isBesideChats = !card.fullscreen && isFieldVisible()
+  const spares = card.fullscreen ? undefined : chatsBeside()
   const [origin] = useState(currentFocus)
   useLayoutEffect(() => {
     const focused = document.activeElement
@@ -117,14 +106,14 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
     <Overlay
       modal
       leaving={over}
-      spares={isBesideChats ? CHATS_BESIDE : undefined}
-      unasked={card.ringsHere || card.state === 'failed' || isBesideChats}
+      spares={spares}
+      unasked={card.ringsHere || card.state === 'failed' || spares !== undefined}
       onDismiss={(by) => by === 'back' && stepBack()}
       firstFocus={(overlay) => overlay.querySelector<HTMLElement>('[role="dialog"]')}
     >
       <div
         ref={ref}
-        className={`call-veil${over ? ' call-over' : isBesideChats ? ' call-beside' : ''}`}
+        className={`call-veil${over ? ' call-over' : spares ? ' call-beside' : ''}`}
         role="dialog"
         aria-modal={!over}
         data-farewell={over ? '' : undefined}

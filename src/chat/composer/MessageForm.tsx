@@ -97,8 +97,9 @@ export function MessageForm({
   const hasContent = !recording && (filling === 'words' || takesFiles)
   const isSaved = sameBareJid(to, place.owner)
   const name = useChatName(to)
-  const whose = useCardOverChat() ? `Для: ${name}` : undefined // who calls may be somebody else
-  const words = placeholder ?? (isSaved ? 'Заметка для себя…' : whose)
+  const caller = useCardOverChat()
+  const whose = isSaved ? 'Заметка для себя…' : `Для: ${name}`
+  const words = placeholder ?? (isSaved || caller ? whose : undefined)
 
   useEffect(() => replyDraftStore.getState().clearReply(), []) // it belongs to the chat that was open before
   useHeldQuestion(to, onTrustRequired)
@@ -206,6 +207,7 @@ export function MessageForm({
           onSticker={(sticker, image) => void sendSticker(sticker, image)}
         />
       )}
+      {caller && !sameBareJid(caller, to) && filling === 'words' && <p className="composer-whose ui-cut">{whose}</p>}
       {plain.on && <PlainLabel encrypted={!sendsPlain} />}
       <form
         className="composer-box"

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { cancelVoice, lockVoice, runningVoice, stopAndSendVoice } from '@/chat/composer/voiceMessage'
+import { cancelVoice, lockVoice, putVoiceAway, runningVoice, stopAndSendVoice } from '@/chat/composer/voiceMessage'
 import { hapticLight, hapticMedium } from '@/core/mobile/haptics'
 import { useDrag, type Way } from '@/core/mobile/useDrag'
 import { isQuickSecondHalf } from '@/core/window/meantPresses'
@@ -17,7 +17,7 @@ export function releaseAt({ x, y }: Way): 'lock' | 'cancel' | 'send' {
 }
 
 const NO_DRIFT: Way = { x: 0, y: 0 }
-const releases = { lock: lockVoice, cancel: cancelVoice, send: () => void stopAndSendVoice() }
+const releases = { lock: lockVoice, cancel: () => void putVoiceAway(), send: () => void stopAndSendVoice() }
 
 /** Hold to speak: the gestures of the recording buttons. `onHold` begins what the button records. */
 export function useRecordPress(onHold: () => void) {
@@ -52,7 +52,7 @@ export function useRecordPress(onHold: () => void) {
       if (runningVoice()?.locked !== false) return
       if (way.y > -SLIDE_PX && way.x > -SLIDE_PX) return setDrift(way)
       setDrift(NO_DRIFT)
-      if (way.y > -SLIDE_PX) return cancelVoice()
+      if (way.y > -SLIDE_PX) return void putVoiceAway()
       lockVoice()
       hapticLight()
     },

@@ -121,14 +121,9 @@ export async function stopAndSendVoice(): Promise<void> {
 }
 
 /** Also one whose microphone is just being opened. */
-function discardVoice(): void {
+export function cancelVoice(): void {
   requests.retire()
   takeRecording()?.discard()
-}
-
-export function cancelVoice(): void {
-  if (runningVoice()) hapticHeavy()
-  discardVoice()
 }
 
 /** Nobody says it again like that, and one slip of the thumb throws it away. */
@@ -140,7 +135,7 @@ export function offerRecording(said: () => WaitingFile): void {
   showToast('Запись удалена', { action: { label: 'Вернуть', onClick: takeUp } })
 }
 
-/** By the button, which lies beside «Отправить»: a finger that slides away has meant it. */
+/** By the button, which lies beside «Отправить», or by a thumb that rolled aside while its owner spoke. */
 export async function putVoiceAway(): Promise<void> {
   const running = runningVoice()
   hapticHeavy()
@@ -148,7 +143,7 @@ export async function putVoiceAway(): Promise<void> {
   if (running && file && isCurrentFileOwner(running.owner)) offerRecording(() => spoken(running, file))
 }
 
-accountReset.join(discardVoice)
+accountReset.join(cancelVoice)
 
 /** A composer is on the screen until the answer is called. What a finger holds ends with it. */
 export function showComposer(): () => void {
@@ -156,6 +151,6 @@ export function showComposer(): () => void {
   count(1)
   return () => {
     count(-1)
-    if (!runningVoice()?.locked) discardVoice()
+    if (!runningVoice()?.locked) cancelVoice()
   }
 }

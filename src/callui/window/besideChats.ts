@@ -1,0 +1,17 @@
+import type { MouseEvent } from 'react'
+
+/** The chat's field stands below the card, and one may write on there. */
+const isFieldVisible = () => matchMedia('(min-width: 600px) and (min-height: 720px)').matches
+
+/** Whoever doesn't take the call, or writes while he talks, may mean somebody else. */
+const CHATS_BESIDE = 'button.chat-row, .chat-list-tools input, .composer textarea'
+
+/** What can be used beside a call's card, as the overlay wants it; undefined where the card covers all. */
+export const chatsBeside = (): string | undefined => (isFieldVisible() ? CHATS_BESIDE : undefined)
+
+/** A button that is pressed with the mouse doesn't keep the focus: the next space would switch the microphone on again. */
+export function leaveFocus(event: MouseEvent<HTMLElement>): void {
+  if (!(event.target instanceof Element) || !event.target.closest('button, [role="button"]')) return
+  event.preventDefault()
+  if (event.currentTarget.contains(document.activeElement)) event.currentTarget.focus({ preventScroll: true })
+}
