@@ -15,7 +15,7 @@ import { CallButton } from '@/callui/CallButton'
 import { GroupCallCard } from '@/callui/group/GroupCallCard'
 import { groupCallPeople } from '@/callui/group/groupCallPeople'
 import { useGroupCall } from '@/callui/group/groupCallView'
-import { chatsBeside, leaveFocus } from '@/callui/window/besideChats'
+import { chatsBeside, leaveFocus, useMakeWay } from '@/callui/window/besideChats'
 import { writeOn } from '@/chat/text/chatEvents'
 import { useChatName } from '@/core/chatprefs/chatName'
 import { useProfileLevel } from '@/callui/useProfileLevel'
@@ -99,6 +99,7 @@ function OpenGroupCall({ call, minimized }: { call: RoomCallSnapshot; minimized:
   useSyncExternalStore(onCabinScreenState, cabinScreenState) // who is muted
   const [reportOpen, setReportOpen] = useState(false)
   const toggleReport = () => setReportOpen(!reportOpen)
+  useMakeWay(() => !minimized && shrink(true))
   if (minimized) {
     const talking = call.peers.filter(({ state }) => state === 'active').length + 1
     return (

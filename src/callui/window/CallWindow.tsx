@@ -10,7 +10,7 @@ import { callCabins } from '@/callui/ports'
 import { useChatName } from '@/core/chatprefs/chatName'
 import { useCallQualityAndLevels } from '@/callui/stage/useCallQualityAndLevels'
 import { useProfileLevel } from '@/callui/useProfileLevel'
-import { chatsBeside, leaveFocus } from '@/callui/window/besideChats'
+import { chatsBeside, leaveFocus, useMakeWay } from '@/callui/window/besideChats'
 import { callActions, stepBack } from '@/callui/window/callActions'
 import { CallBar } from '@/callui/window/CallBar'
 import { CallCard, type CallVoices } from '@/callui/window/CallCard'
@@ -85,6 +85,9 @@ function FullCall({ card, voices }: { card: CallCardState; voices: CallVoices })
   const viewer = useCallViewer()
   const over = card.state === 'ended'
   const spares = card.fullscreen ? undefined : chatsBeside()
+  useMakeWay(() => {
+    if (!over && !card.ringsHere && card.state !== 'failed') callActions.minimize()
+  })
   const [origin] = useState(currentFocus)
   useLayoutEffect(() => {
     const focused = document.activeElement
