@@ -9,7 +9,7 @@ import { useGroupCall } from '@/callui/group/groupCallView'
 import { offerWayBack } from '@/callui/more/wayBack'
 import { onAnnounced } from '@/core/appBus'
 import { clearToasts, toastRoot } from '@/core/notify/toast'
-import { mount } from '@/look/testing/mount'
+import { mount, press, send } from '@/look/testing/mount'
 import { CallInvitePanel } from '@/callui/more/CallInvitePanel'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
@@ -241,4 +241,22 @@ test('a friend whose chat was deleted can come along, too', () => {
   const unmount = mount(<CallInvitePanel callId="call-1" peer={BORIS} onClose={() => {}} />)
   expect(document.body.textContent).toContain('Клара')
   unmount()
+})
+
+test('among many people one types whom the call needs, and no letter goes to the chat below', async () => {
+  const id = talk()
+  const names = ['Вика', 'Клара', 'Костя', 'Лена', 'Марк', 'Нина', 'Олег']
+  const people = names.map((name, at) => ({ jid: at === 1 ? CLARA : `p${at}@kavinta.test`, name }))
+  useSession.getState().setContacts(people.map((person) => ({ ...person, subscription: 'both' })))
+  const below = document.body.appendChild(document.createElement('textarea'))
+  below.focus()
+  const unmount = mount(<CallInvitePanel callId={id} peer={BORIS} onClose={() => {}} />)
+  Reflect.set(HTMLInputElement.prototype, 'value', 'кла', document.activeElement)
+  send(document.activeElement!, new Event('input', { bubbles: true }))
+  press('Enter')
+  await expect.poll(() => done).toEqual([`invite ${CLARA}`, `invite ${BORIS}`])
+  unmount()
+  await Promise.resolve()
+  expect(document.activeElement).toBe(below)
+  below.remove()
 })
