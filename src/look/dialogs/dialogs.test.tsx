@@ -3,6 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { cancelConfirm, confirmAction } from '@/core/ask/confirm'
 import { openPromptDialog } from '@/core/ask/prompt'
 import { handleBackNavigation } from '@/core/window/backNavigation'
+import { takeDoublePressesAsOne } from '@/core/window/meantPresses'
 import { ContextMenu } from '../menu/ContextMenu'
 import { STAYS_USABLE } from '../overlay/overlayStack'
 import { button, mount, press } from '@/look/testing/mount'
@@ -190,4 +191,19 @@ it('loses no changed text by a press beside it, nor by a back step', () => {
   expect(left).toHaveBeenCalledWith('Новое')
   act(() => button('Отмена')?.click())
   expect(left).toHaveBeenCalledOnce()
+})
+
+it('is answered by no finger that was there before it came by itself', () => {
+  takeDoublePressesAsOne()
+  const answer = vi.fn()
+  const pointer = (type: string, target: Element) =>
+    target.dispatchEvent(new PointerEvent(type, { bubbles: true, isPrimary: true, detail: 1 }))
+  pointer('pointerdown', document.body)
+  unmount = mount(
+    <Dialog title="Звонит Борис" unasked>
+      <button onClick={answer}>Ответить</button>
+    </Dialog>,
+  )
+  pointer('click', button('Ответить')!)
+  expect(answer).not.toHaveBeenCalled()
 })

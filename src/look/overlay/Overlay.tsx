@@ -105,7 +105,7 @@ export function Overlay(props: OverlayProps) {
   return createPortal(
     <div
       ref={ref}
-      className={`ui-overlay${modal ? ' ui-overlay-modal' : ''}${asked ? '' : ' ui-unasked'}`}
+      className={`ui-overlay${modal ? ' ui-overlay-modal' : ''}${asked && !unasked ? '' : ' ui-unasked'}`}
       onClick={keepInside}
       onDoubleClick={keepInside}
       onContextMenu={keepInside}
