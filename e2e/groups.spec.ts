@@ -200,7 +200,7 @@ test('nobody enters a group of others unawares, and whoever wants to finds its o
   expect(echo.received.filter((stanza) => stanza.includes(gleb.name) && stanza.includes(room))).toEqual([])
 })
 
-test('who looks for the group of his friends founds none by a wrong name, and enters theirs by the right one', async ({
+test('who looks for the group of his friends founds none by a wrong name, and enters theirs beside one called alike', async ({
   people,
 }) => {
   const [anna, boris] = await people('anna', 'boris')
@@ -213,11 +213,16 @@ test('who looks for the group of his friends founds none by a wrong name, and en
   await enter.click()
   await expect(page.getByText('Группы «Дачка» нет.')).toBeVisible()
   await expect(enter).toBeEnabled() // no such chat is in the list
+  await search.fill('')
+  await enterGroup(page, `${name} 3Б`)
+  await search.fill(`${name} 3Б`)
+  await expect(rowOf(page, `${name} 3Б`)).toBeVisible()
+  await expect(enter).toBeHidden()
   await search.fill(name)
   await enter.press('Enter')
   await expect(page.getByRole('button', { name: 'Войти', exact: true })).toBeFocused()
   await page.keyboard.press('Enter')
-  await expect(page.getByRole('region', { name, includeHidden: true })).toBeVisible()
+  await expect(page.getByRole('region', { name, exact: true, includeHidden: true })).toBeVisible()
 })
 
 test('a name leads whoever is banned to his old chat, which no failure takes away', async ({ people, space }) => {

@@ -16,6 +16,7 @@ import { useChatFilter, useVisibleChats } from '@/chat/list/useVisibleChats'
 import type { ChatFilter } from '@/core/chatprefs/chatOrder'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { sameBareJid } from '@/core/jid'
+import { nameFit } from '@/core/nameFinder'
 import { showFailure } from '@/core/notify/showFailure'
 import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
@@ -58,7 +59,9 @@ export function ChatRows({ account, onOpenChat, children }: ChatRowsProps) {
   const open = useCallback((jid: string, aimed: boolean) => onOpenChat(aimed ? meant(jid) : jid), [onOpenChat, meant])
   if (!useHistoryAwaited()) return <ChatRowSkeletons />
   const stop = [focused, activeJid, chats[0]?.jid].find((jid) => chats.some((chat) => chat.jid === jid))
-  const loading = !query.trim() && chats.length <= 1 && connecting
+  const sought = query.trim()
+  const loading = !sought && chats.length <= 1 && connecting
+  const fits = sought ? chats.map((chat) => nameFit(displayName(chat, account), sought)) : []
   return (
     <>
       {chats.length === 0 && !loading && (
@@ -84,14 +87,23 @@ export function ChatRows({ account, onOpenChat, children }: ChatRowsProps) {
       ))}
       {loading && <ChatRowSkeletons />}
       {!loading && !isPart && chats.length === 1 && sameBareJid(chats[0]!.jid, account) && <FirstSteps />}
+      {/* Whoever is told to look for "Родители" would take his "Родители 3Б" for it. */}
+      {fits.includes(2) && !fits.includes(3) && <WaysIn query={sought} besideAlike onOpenChat={onOpenChat} />}
       {children}
-      {chats.length === 0 && query.trim() && <WaysIn query={query.trim()} onOpenChat={onOpenChat} />}
+      {chats.length === 0 && sought && <WaysIn query={sought} onOpenChat={onOpenChat} />}
     </>
   )
 }
 
+interface WaysInProps {
+  query: string
+  /** Below chats that have the words in their names, but aren't called so. */
+  besideAlike?: boolean
+  onOpenChat: (jid: string) => void
+}
+
 /** Whoever isn't found may be somebody new, or a group: logins are Latin words, and few groups have such a name. */
-function WaysIn({ query, onOpenChat }: { query: string; onOpenChat: (jid: string) => void }) {
+function WaysIn({ query, besideAlike = false, onOpenChat }: WaysInProps) {
   const isLogin = useChatScreen((screen) => soughtLogin(screen) !== '')
   const [entering, watch] = useBusy()
   const enter = () =>
@@ -99,14 +111,14 @@ function WaysIn({ query, onOpenChat }: { query: string; onOpenChat: (jid: string
       if (room) onOpenChat(room)
     }, showFailure)
   const ways = [
-    isLogin && (
+    isLogin && !besideAlike && (
       <Button key="contact" small icon="contact" className="chat-list-add" onClick={() => showListForm('contact')}>
         Добавить контакт
       </Button>
     ),
     !query.includes('@') && (
       <Button key="room" small icon="members" className="chat-list-add" busy={entering} onClick={() => void enter()}>
-        Войти в группу
+        Войти в группу{besideAlike && ` «${query}»`}
       </Button>
     ),
   ]
