@@ -72,7 +72,7 @@ test('whoever was shut out of a group loses what is deleted, and stays shut out 
   const asked = (jid: string) => computer.getByRole('dialog').getByRole('listitem').filter({ hasText: jid })
   await expect(asked(boris.jid)).toContainText('Ждёт разрешения')
   await expect(asked(clara.jid)).toContainText('Не разрешено')
-  await computer.getByRole('button', { name: 'Разрешить всем' }).click()
+  await computer.getByRole('button', { name: 'Разрешить остальным' }).click()
   listener.received.length = 0
   await write(computer, 'Купите хлеб и уголь')
   const text = await listener.receives(/<payload/)

@@ -99,20 +99,20 @@ test('whoever comes between two presses gets under neither of them', () => {
   ])
 })
 
-test('whoever was refused isn’t asked about again, and gets nothing by the next «Разрешить всем»', () => {
+test('whoever was refused isn’t asked about again, and gets nothing when the others are allowed', () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   onTestFinished(() => void vi.useRealTimers())
   members('boris', 'gleb')
   const gleb = [...document.querySelectorAll('li')].find((row) => row.textContent.includes('gleb'))!
   send(gleb.querySelectorAll('button')[1]!, new MouseEvent('click', { bubbles: true }))
-  press('Разрешить всем')
+  press('Разрешить остальным')
   expect(document.querySelector('.composer-gate')).toBeNull()
   act(() => meetInRoom(anna, room, 'dima@kavinta.test'))
   expect(document.body.textContent).toContain('Вас пока не читают: dima@kavinta.test')
   press('Проверить участников')
   vi.advanceTimersByTime(1000)
   expect(document.querySelector('li:last-child')!.textContent).toContain('gleb@kavinta.testНе разрешено')
-  press('Разрешить всем')
+  press('Разрешить остальным')
   expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test', 'dima@kavinta.test'])
 })
 
@@ -143,10 +143,26 @@ test('whoever lets a newcomer in hears that he won’t read the answer that he g
   expect(toasts()).toEqual(['Написанное раньше не прочитают: dima@kavinta.test.'])
 })
 
+test('a «no» by a slip at the only newcomer stays in sight, and can be mended there', () => {
+  saveRoomRecipients(anna, room, ['gleb@kavinta.test'])
+  members('boris', 'gleb')
+  press('Проверить участников')
+  press('Не разрешать')
+  expect(dialog()).toContain('БоряНе разрешено')
+  press('Разрешить')
+  expect(loadRoomRecipients(anna, room)).toEqual(['boris@kavinta.test', 'gleb@kavinta.test'])
+  expect(dialog()).toBeUndefined()
+  members('boris', 'dima', 'gleb')
+  press('Проверить участников')
+  send(document.querySelector('li:nth-child(2) button:last-child')!, new MouseEvent('click', { bubbles: true }))
+  press('Готово')
+  expect(document.querySelector('.composer-gate')).toBeNull()
+})
+
 test('whoever refused everybody still finds the way to let somebody read', () => {
   members('boris')
   press('Не разрешать')
-  press('Позже')
+  press('Готово')
   expect(dialog()).toBeUndefined()
   press('Проверить участников')
   press('Разрешить')

@@ -51,7 +51,7 @@ function letIn(account: string, room: string, members: readonly ApprovalMember[]
   )
   if (readers.size === 0 || !hasWritten) return
   const allowed = loadRoomRecipients(account, room).filter((jid) => !readers.has(jid))
-  const names = members.flatMap(({ jid, name, word }) => (word === 'met' && allowed.includes(jid) ? [name] : []))
+  const names = members.flatMap(({ jid, name }) => (allowed.includes(jid) ? [name] : []))
   if (names.length > 0) showToast(`Написанное раньше не прочитают: ${names.join(', ')}.`)
 }
 

@@ -67,6 +67,7 @@ interface GroupOmemoApprovalDialogProps {
 export function GroupOmemoApprovalDialog(props: GroupOmemoApprovalDialogProps) {
   const { groupName, members, error, showsPlace, refusalNote, cabin, onApprove, onDecide, onDismiss } = props
   const leaving = cabin?.leaving ?? false
+  const isAny = (wanted: ApprovalMember['word']) => members.some(({ word }) => word === wanted)
   return (
     <Dialog
       question
@@ -80,10 +81,10 @@ export function GroupOmemoApprovalDialog(props: GroupOmemoApprovalDialogProps) {
             </Button>
           )}
           <Button autoFocus={cabin !== undefined} disabled={leaving} onClick={onDismiss}>
-            {cabin ? 'Не входить' : 'Позже'}
+            {cabin ? 'Не входить' : isAny('refused') && !isAny('met') ? 'Готово' : 'Позже'}
           </Button>
-          <Button kind="filled" disabled={leaving || !members.some(({ word }) => word === 'met')} onClick={onApprove}>
-            Разрешить всем
+          <Button kind="filled" disabled={leaving || !isAny('met')} onClick={onApprove}>
+            {isAny('refused') && isAny('met') ? 'Разрешить остальным' : 'Разрешить всем'}
           </Button>
         </>
       }

@@ -17,6 +17,8 @@ interface RecipientsReview {
   /** Bare JIDs, in order; without the account. */
   ids: readonly string[]
   members: readonly ApprovalMember[]
+  /** The last word was a "no". Closing as after a "yes", the question would hide a slip of the finger. */
+  endsWithNo?: boolean
 }
 
 /**
@@ -163,8 +165,9 @@ export function useRecipientsApproval(account: string, room: string, changedText
   const hasReaders = useAllowedPeople(account, room).size > 0
   const hasPeople = useRoomPeople(account, room).size > 0
   /** Also while nobody reads the user in a group, since he refused all. */
-  const isOpen = pending !== '' || (!isCabinRoom(room) && !hasReaders && hasPeople)
+  const isUndecided = pending !== '' || (!isCabinRoom(room) && !hasReaders && hasPeople)
   const [review, setReview] = useState<RecipientsReview>()
+  const isOpen = isUndecided || review?.endsWithNo === true
   const [error, setError] = useState('')
   /** The last press that may have put somebody else under the finger. */
   const heeded = useRef(-Infinity)
@@ -197,7 +200,7 @@ export function useRecipientsApproval(account: string, room: string, changedText
     try {
       if (allow) addRoomRecipient(account, room, jid)
       else refuseInRoom(account, room, [jid])
-      const decided = review && withWord(review, jid, allow ? 'allowed' : 'refused')
+      const decided = review && { ...withWord(review, jid, allow ? 'allowed' : 'refused'), endsWithNo: !allow }
       const current = groupRecipientsReview(account, room)
       const goesOn = !isAnyWaiting(decided) && isAnyWaiting(current)
       if (goesOn) heeded.current = performance.now()
@@ -219,6 +222,7 @@ export function useRecipientsApproval(account: string, room: string, changedText
     }
     try {
       saveRoomRecipients(account, room, readersAmong(room, asked))
+      hide()
       return undefined
     } catch {
       return failToSave()
