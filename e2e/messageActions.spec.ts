@@ -7,7 +7,7 @@ import { react } from './support/reactions'
 import { signIn, signInWithKeys } from './support/signIn'
 
 async function write(page: Page, text: string): Promise<void> {
-  await page.getByLabel('Сообщение').fill(text)
+  await page.getByLabel('Сообщение', { exact: true }).fill(text)
   await page.getByRole('button', { name: 'Отправить', exact: true }).click()
 }
 
@@ -161,6 +161,31 @@ test('spam under the ids of somebody’s text in a group takes neither reactions
   await choose(there, 'Собираемся в семь', 'Удалить у всех в группе')
   await there.getByRole('button', { name: 'Удалить', exact: true }).click()
   for (const page of pages) await expect(message(page, 'Собираемся в семь')).toHaveCount(0)
+})
+
+test('what was written into the wrong group, and deleted by the wrong bin, can still be taken back from the others', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const name = `Комитет ${anna.name}`
+  const pages = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([signIn(pages[0], anna), signIn(pages[1], boris)])
+  for (const page of pages) await enterGroup(page, name)
+  for (const page of pages) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  // The first one founded the group, and may moderate it.
+  for (const [page, other] of [pages, pages.toReversed()] as [Page, Page][]) {
+    await write(page, 'Скажи, что заболел')
+    await expect(message(other, 'Скажи, что заболел')).toBeVisible()
+    await choose(page, 'Скажи, что заболел', 'Удалить у меня')
+    await page.getByRole('button', { name: 'Удалить', exact: true }).click()
+    await page.getByRole('button', { name: 'Удалить у всех' }).click()
+    for (const each of pages) await expect(message(each, 'Скажи, что заболел')).toHaveCount(0)
+    await page.reload()
+    await page.getByRole('button', { name }).click()
+    await write(page, 'Всем привет')
+    await expect(message(other, 'Всем привет').last()).toBeVisible()
+    await expect(page.getByRole('log').getByText(/расшифровать|заболел/)).toHaveCount(0)
+  }
 })
 
 test('a room that cannot delete for everybody says so, and the message stays', async ({ people }) => {

@@ -1,5 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { askToDeleteForEveryone, deleteSelectedForEveryone, withdrawQueuedMessage } from '@/chat/actions/deleteMessages'
+import {
+  askToDeleteForEveryone,
+  askToDeleteForMe,
+  deleteSelectedForEveryone,
+  withdrawQueuedMessage,
+} from '@/chat/actions/deleteMessages'
 import { useConfirmDialog } from '@/core/ask/confirm'
 import { conversationKey } from '@/core/jid'
 import { toastRoot } from '@/core/notify/toast'
@@ -72,6 +77,22 @@ test('a text that may have arrived is deleted at the other end too, and stays he
   await agree()
   await done
   expect([deletions(), outbox.has('own1'), stored().length]).toEqual([['own1'], false, 4])
+})
+
+test.each<[string, Partial<ChatMessage>, isOffered: boolean]>([
+  ['was just sent can still be deleted for all', {}, true],
+  ['is old is done with', { ts: 1 }, false],
+  ['never left is done with', { receipt: 'failed' }, false],
+  ['somebody else wrote is done with', { mine: false }, false],
+])('what is deleted only here and %s', async (_, fields, isOffered) => {
+  const text = { ...message('t1', true), ts: Date.now(), receipt: 'sent' as const, encrypted: true, ...fields }
+  useSession.setState({ messages: { [conversationKey(me, peer)]: [text] } })
+  const done = askToDeleteForMe(peer, text)
+  await agree()
+  await done
+  expect(stored()).toEqual([])
+  toastRoot().querySelector<HTMLElement>('.toast-action')?.click()
+  expect(deletions()).toEqual(isOffered ? ['t1'] : [])
 })
 
 test('with a person only own messages go; in a room equal failures are told once', async () => {

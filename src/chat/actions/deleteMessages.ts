@@ -4,10 +4,12 @@ import { requestComposerFocus } from '@/chat/text/chatEvents'
 import { confirmAction } from '@/core/ask/confirm'
 import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
-import { conversationKey } from '@/core/jid'
+import { conversationKey, sameBareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
+import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { isUnsent } from '@/core/session/messageMerge'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { dropFileOf } from '@/media/outbox/fileOutbox'
@@ -71,9 +73,24 @@ function isFromNewDevice(peer: string, message: ChatMessage): boolean {
   return !isWrittenHere(message) && !here.some(({ readBy, receipt }) => readBy?.length || receipt === 'displayed')
 }
 
+const JUST_WRITTEN_MS = 60 * 60_000
+
+/** Whoever wrote into the wrong chat is in haste, and with the text goes the menu that deletes it for the others. */
+function offerToDeleteForEveryone(peer: string, message: ChatMessage): void {
+  const isElsewhere = message.mine && message.encrypted && !isUnsent(message) && !isSignalModeMessage(message)
+  const isOld = serverNow() - message.ts > JUST_WRITTEN_MS
+  if (!isElsewhere || isOld || sameBareJid(peer, useSession.getState().jid)) return
+  const onClick = () => {
+    retractMessages(peer, [message])
+    showToast('Удаляем у всех', { brief: true })
+  }
+  showToast('Удалено только у вас', { action: { label: 'Удалить у всех', onClick } })
+}
+
 export async function askToDeleteForMe(peer: string, message: ChatMessage): Promise<void> {
-  if (await confirmAction('Удалить сообщение только на этом устройстве?', 'Удалить', { danger: true }))
-    deleteRows(peer, [message])
+  if (!(await confirmAction('Удалить сообщение только на этом устройстве?', 'Удалить', { danger: true }))) return
+  deleteRows(peer, [message])
+  offerToDeleteForEveryone(peer, message)
 }
 
 /** An own message is taken back. In a room others can be deleted too, by whoever may moderate it. */

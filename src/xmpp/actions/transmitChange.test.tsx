@@ -1,9 +1,10 @@
 import { afterEach, expect, test } from 'vitest'
 import { toastRoot } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { deletedNames } from '@/core/session/deletedHere'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
-import { transmitChange } from '@/xmpp/actions/transmitChange'
+import { applyOwnChange, transmitChange } from '@/xmpp/actions/transmitChange'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { NoReadersYet } from '@/xmpp/outbox/outboxErrors'
@@ -38,4 +39,11 @@ test.each<[string, Partial<ChatMessage>, hasNoDevices: boolean, outcome: unknown
   expect(failure).toEqual(outcome)
   expect(toastRoot().textContent).toContain(outcome ? '' : 'ушло без шифрования')
   expect(messagesWith(boris)).toHaveLength(1)
+})
+
+test('a new device that gets the history is told of a deletion also when the text was gone here before', () => {
+  useSession.getState().setOnline(`${anna}/1`)
+  const change = { kind: 'retract', targetId: 'm1' } as const
+  applyOwnChange({ id: 'rt1', to: boris, body: '', change, ts: 2, state: AT_ONCE, attempts: 0 })
+  expect(deletedNames(anna, boris)).toEqual(['me rt1'])
 })

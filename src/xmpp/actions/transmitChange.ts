@@ -20,7 +20,7 @@ import { ConnectionChanged, DeliveryRefused, NoReadersYet, ReaderAway } from '@/
 import type { MessageChange, OutboxItem } from '@/xmpp/outbox/outboxItems'
 import type { MarkWireAttempted } from '@/xmpp/outbox/textOutbox'
 import { control, ControlNotSealed, encryption, type EncryptOptions, type Sealed } from '@/xmpp/ports'
-import { findOwnMessage } from '@/xmpp/sending/ownMessages'
+import { findOwnMessage, ownMessageRecord } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { originIdChild } from '@/xmpp/sending/textStanza'
 import { everyRoomReader, roomReaders } from '@/xmpp/sending/roomReaders'
@@ -121,9 +121,14 @@ export const transmitChange = (item: QueuedChange, markWireAttempted: MarkWireAt
   })
 
 /** The others have it: from now on it counts here too, also for older copies of the message that the archive brings. */
-export function applyOwnChange({ id, to, change }: QueuedChange): void {
+export function applyOwnChange(item: QueuedChange): void {
+  const { id, to, change } = item
   if (change.kind === 'reactions') return
   const { targetId } = change
+  const { jid } = useSession.getState()
+  if (jid && change.kind === 'retract' && !findOwnMessage(targetId, to))
+    // The text was deleted here before. A device that gets the history from here can't decrypt this deletion either.
+    return rememberDeleted(jid, to, [ownMessageRecord(jid, item, 'sent')], { changes: [[id, targetId]] })
   const ts = timeOfNew(to)
   const apply = () => {
     const { applyMessageCorrection, deleteMessageLocal } = useSession.getState()

@@ -71,13 +71,17 @@ function showReactions(to: string, targetId: string, emojis: readonly string[], 
   if (jid && message) takeReactions(to, [{ message, who: jid, emojis, at }])
 }
 
-/** A refused deletion or edit stays for the user, who decides at its message; a reaction is quickly made again. */
+/**
+ * A refused deletion or edit stays for the user, who decides at its message if it is still there; a reaction is quickly
+ * made again.
+ */
 function onChangeFailed({ id, to, change, ts, error = '' }: QueuedChange): void {
   log.warn('msg', 'change failed', { id, kind: change.kind, error })
-  if (change.kind !== 'reactions') return
+  if (change.kind === 'edit' || (change.kind === 'retract' && findOwnMessage(change.targetId, to))) return
   activeTextOutbox()?.drop(id)
-  showReactions(to, change.targetId, change.before, (change.at ?? ts) + 1)
-  showToast(`Реакция не отправлена: ${userErrorText(error)}`)
+  if (change.kind === 'reactions') showReactions(to, change.targetId, change.before, (change.at ?? ts) + 1)
+  const what = change.kind === 'reactions' ? 'Реакция не отправлена' : 'У всех не удалено'
+  showToast(`${what}: ${userErrorText(error)}`)
 }
 
 /** The queue's older copy also had what was deleted right before a crash. */
