@@ -132,7 +132,11 @@ test('whoever answers in the metro learns what was written there before, on each
   await write(name, 'Скоро буду')
   await openChat(phone, 'Избранное')
 
-  await phone.context().setOffline(false)
+  const rings = phone.waitForEvent('console', {
+    predicate: (line) => line.text().includes('message sound played'),
+    timeout: 45_000,
+  })
+  await Promise.all([rings, phone.context().setOffline(false)])
   await openChat(there, anna.name)
   await expect(there.getByRole('log')).toContainText('Еду домой', { timeout: 45_000 })
   await numbersOn(laptop)

@@ -71,7 +71,7 @@ async function begin(): Promise<Life> {
     const news = family.shown(device, chat).at(-1)
     if (isSeen || unreadBefore > 0 || !news || news.mine || news.callEvent) return
     const came = onlineSince.get(device) ?? Infinity
-    if (news.ts < came + 5000) return // what the archive tells after a break comes in silence
+    if (news.ts < came + 5000) return // what came while the program was closed shows in the list alone
     awaited.get(device)!.set(family.jidOf(device, chat), Date.now())
   }
   function noteSilence(device: TestDevice): void {
@@ -90,8 +90,7 @@ async function begin(): Promise<Life> {
       device.does(({ useSession }) =>
         useSession.subscribe((now, before) => {
           see(device)
-          if (now.conn !== 'online') onlineSince.delete(device)
-          else if (!onlineSince.has(device)) onlineSince.set(device, Date.now())
+          if (now.conn === 'online' && !onlineSince.has(device)) onlineSince.set(device, Date.now())
           if (now.messages === before.messages) return
           for (const chat of family.chatsOf(device)) {
             const jid = family.jidOf(device, chat)

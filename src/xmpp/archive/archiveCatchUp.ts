@@ -36,6 +36,7 @@ import {
 import { openReactions } from '@/xmpp/archive/archivedReactions'
 import { closeDirectGaps, noteFilledTo } from '@/xmpp/archive/historyGaps'
 import { type LostTexts, watchLostTexts } from '@/xmpp/archive/lostTexts'
+import { beginToMiss, noteMissed } from '@/xmpp/archive/missedTexts'
 import { isLastPage, readAhead } from '@/xmpp/archive/readAhead'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import {
@@ -172,6 +173,7 @@ function storeTexts({ account, places, result }: Run, page: readonly ReadItem[])
     const added = useSession.getState().addMessages(chat, messages)
     result.added += added.length
     for (const message of added) noteThere(chat, messageIds(message))
+    noteMissed(chat, added)
     for (const [n, { read }] of found.entries()) stored.set(read, messages[n]!)
   }
   return stored
@@ -399,6 +401,7 @@ export function catchUpArchive(): Promise<CatchUpResult> {
   if (!client || !account) return Promise.resolve(NOTHING)
   if (running?.owner.current) return running.promise
   const owner = captureArchiveQuery()
+  beginToMiss()
   setArchiveCatchUpActive(true)
   const promise = catchUpWhole(client, account, owner).finally(() => {
     if (running?.owner !== owner) return

@@ -35,6 +35,7 @@ import {
 import { openReactions } from '@/xmpp/archive/archivedReactions'
 import { type ArchiveItem, type ArchiveOwner, captureArchiveQuery, queryArchive } from '@/xmpp/archive/archiveQuery'
 import { notePageAbove } from '@/xmpp/archive/historyGaps'
+import { noteMissed } from '@/xmpp/archive/missedTexts'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
@@ -258,6 +259,7 @@ async function storePage(
     for (const id of page.moderated) applyModeration(chat, id)
     repeatChanges(chat, touchedBy(page))
     for (const message of added) noteThere(chat, messageIds(message))
+    noteMissed(chat, added)
     for (const message of page.others) {
       const mark = readElsewhere(message, account)
       if (mark) useSession.getState().markReadUpTo(chat, mark.id)

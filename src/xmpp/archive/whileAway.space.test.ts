@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NS } from '@/core/namespaces'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { findContact } from '@/core/session/contactList'
@@ -55,6 +55,38 @@ test('what a friend read and wrote meanwhile shows on return', async () => {
   expect(findStoredMessage(boris!.jid, id)?.receipt).toBe('displayed')
   expect(findStoredMessage(boris!.jid, 'b1')?.body).toBe('Текст b1')
   expect(unreadIn(boris!.jid)).toBe(1)
+})
+
+test('whoever comes out of a tunnel hears of what he hasn’t read elsewhere; after a start the list alone tells it', async () => {
+  const told: string[] = []
+  const notifyShow = ({ body = '' }) => Promise.resolve({ ok: told.push(body) > 0 })
+  window.tremzorchat = { platform: 'win32', notifyShow }
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  onTestFinished(() => {
+    delete window.tremzorchat
+  })
+  const [anna, boris, clara] = await makePeople('anna', 'boris', 'clara')
+  const room = `поход-${anna!.name}@groups.${anna!.jid.split('@')[1]}`
+  const [phone, friend, other] = await Promise.all([connectPeer(anna!), connectPeer(boris!), connectPeer(clara!)])
+  await friend.client.send(xml('presence', { to: `${room}/Боря` }, xml('x', { xmlns: NS.MUC })))
+  await write(other, anna!.jid, 'early')
+  await phone.receives(({ attrs }) => attrs.id === 'early')
+  await signIn(anna!)
+  await joinMuc(room)
+  await upsertBookmark(room, 'Поход', true)
+  await catchUpArchive()
+  const caughtUpAt = Date.now()
+  await expect.poll(() => Date.now() - caughtUpAt).toBeGreaterThan(1000) // the archive tells whole seconds
+
+  await control('kick', useSession.getState().jid!)
+  await write(other, anna!.jid, 'c1')
+  await write(friend, anna!.jid, 'b1')
+  await write(friend, room, 'g1', 'groupchat')
+  const read = await phone.receives(({ attrs }) => attrs.id === 'c1')
+  const mark = xml('displayed', { xmlns: NS.MDS_DISPLAYED }, read.getChild('stanza-id'))
+  const publish = xml('publish', { node: NS.MDS_DISPLAYED }, xml('item', { id: clara!.jid }, mark))
+  await phone.client.iqCaller.set(xml('pubsub', { xmlns: NS.PUBSUB }, publish))
+  await expect.poll(() => told.toSorted(), { timeout: 15_000 }).toEqual([`${boris!.name}: Текст g1`, 'Текст b1'])
 })
 
 test('a server that was told to archive nothing does so again with the next connection', async () => {

@@ -11,8 +11,9 @@ import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { type Element, xml } from '@/xmpp/client/createXmppClient'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
+import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { onLocalHistoryReady } from '@/xmpp/history/localHistory'
 
 const NODE = NS.MDS_DISPLAYED
@@ -23,6 +24,11 @@ const mdsDisplayedByPeer = perAccount(() => new Map<string, string>())
 /** Marks whose message isn't loaded yet, by chat. */
 const pendingMarks = perAccount(() => new Map<string, string>())
 const node = perAccount(() => ({ configured: false }))
+/** The connection over which the other devices' marks were read. */
+let marksOver: XmppClient | undefined
+
+/** Whether it is known what the user has read on other devices; those that are connected tell the rest. */
+export const areMarksKnown = (): boolean => marksOver !== undefined && marksOver === getXmpp()
 let boundToHistory = false
 
 const NODE_OPTIONS = forOwnDevices('max')
@@ -144,6 +150,8 @@ export async function readMdsAtLogin(stillWanted: () => boolean = () => true): P
   } catch (error) {
     log.info('mam', 'MDS-узел не прочитан', { error })
     return 0
+  } finally {
+    marksOver = client
   }
 }
 

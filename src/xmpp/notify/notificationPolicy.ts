@@ -5,16 +5,18 @@ import { log } from '@/core/log/logger'
 import { playMessageSound, soundEnabled } from '@/core/notify/sounds'
 import { closeWorkerNotices } from '@/core/notify/systemNotice'
 import { detectPlatform } from '@/core/platform/detect'
+import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import type { Contact } from '@/core/session/contact'
 import { findContact } from '@/core/session/contactList'
 import { contactOf } from '@/core/session/contactOf'
+import { namedAuthor } from '@/core/session/roomAuthor'
 import { useSession } from '@/core/session/sessionStore'
 import { standingIn } from '@/core/session/standing'
 import { wait } from '@/core/wait'
 import { isUserAway } from '@/core/window/userAway'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { androidNotifications, isScreenShown, openNotifiedChat } from '@/xmpp/ports'
+import { androidNotifications, encryption, isScreenShown, openNotifiedChat } from '@/xmpp/ports'
 import { isChatOnScreen, isChatVisible } from '@/xmpp/notify/chatVisibility'
 import {
   flashWindow,
@@ -23,7 +25,7 @@ import {
   showDesktopNotification,
 } from '@/xmpp/notify/desktopNotification'
 import { isFirstTabToTell } from '@/xmpp/notify/isFirstTabToTell'
-import { HIDDEN_FROM_VIEWERS, isOmemoNotice, notificationText } from '@/xmpp/notify/notificationTexts'
+import { FROM_REFUSED, HIDDEN_FROM_VIEWERS, isOmemoNotice, notificationText } from '@/xmpp/notify/notificationTexts'
 
 /*
  * | Whoever gets a text and                  | has read it                            | is told of it                    |
@@ -32,6 +34,7 @@ import { HIDDEN_FROM_VIEWERS, isOmemoNotice, notificationText } from '@/xmpp/not
  * | reads it on another device               | when that one says so                  | unless that is within 0.6 s      |
  * | has muted the chat                       | once he looks into it (`onChatOpened`) | no                               |
  * | does anything else, or nothing for 2 min | likewise                               | with a sound, at most every 30 s |
+ * | had no line when it came                 | as above                               | likewise (`missedTexts.ts`)      |
  */
 
 /** Further messages of one person within this time stay quiet, unless the first was read. */
@@ -85,6 +88,17 @@ export interface IncomingMessage extends Pick<Partial<ChatMessage>, 'id' | 'medi
   inserted: boolean
   /** Its text stays out of every notification. */
   secret?: boolean
+}
+
+/** A text of the chat that has just been added to it. */
+export function asIncoming(peerJid: string, message: ChatMessage): IncomingMessage {
+  const { id, body, mediaKind, fileName, omemoError, mine, fromArchive = false } = message
+  const { authenticatedSender = '', senderDevice, ts } = message
+  const content = encryption.isRefusedWriting(authenticatedSender, senderDevice, ts)
+    ? { body: FROM_REFUSED }
+    : { body, mediaKind, fileName, omemoError }
+  const author = message.mucNick && namedAuthor(message)
+  return { ...content, id, peerJid, author, mine, fromArchive, inserted: true, secret: isSignalModeMessage(message) }
 }
 
 const account = () => bareJid(useSession.getState().jid)

@@ -12,20 +12,19 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
 import { messageIds } from '@/core/session/messageIndex'
-import { namedAuthor } from '@/core/session/roomAuthor'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith, timeOfNew } from '@/core/session/storedMessages'
 import { applyAction, applyModeration, moderatedMessageId, parseRetract } from '@/xmpp/actions/applyAction'
 import { noteThere, reactionIn, takeReactions } from '@/xmpp/actions/takeReactions'
+import { noteMissed } from '@/xmpp/archive/missedTexts'
 import { isNewInReplay, noteRoomMessageKept } from '@/xmpp/archive/roomCatchUp'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMdsOf } from '@/xmpp/markers/displayedSync'
 import { handleReceiptOrMarker, markChatDisplayed, sendDeliveryReceipt } from '@/xmpp/markers/receiptsAndMarkers'
-import { onIncomingMessage, readIfViewed, seesNews } from '@/xmpp/notify/notificationPolicy'
-import { FROM_REFUSED } from '@/xmpp/notify/notificationTexts'
-import { encryption, recovery } from '@/xmpp/ports'
+import { asIncoming, onIncomingMessage, readIfViewed, seesNews } from '@/xmpp/notify/notificationPolicy'
+import { recovery } from '@/xmpp/ports'
 import { type Arrival, arrivalOf } from '@/xmpp/receiving/arrival'
 import { extractChatState } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
@@ -82,28 +81,14 @@ async function answerAndNotify(
   inserted: boolean,
 ): Promise<void> {
   const group = isRoom(contactOf(peer))
-  const { mine, body, mediaKind, fileName, omemoError, fromArchive = false } = message
-  const { authenticatedSender = '', senderDevice, ts } = message
+  const { mine, omemoError, fromArchive } = message
   if (!mine && parsed.wantsReceipt && parsed.stanzaId && !group)
     void sendDeliveryReceipt(parsed.fullFrom || peer, parsed.stanzaId)
   // A group shows beside each text who has read it; the watch over the open chat tells of the newest alone.
   const named = group && !mine && !omemoError && !fromArchive && (assignedId(message, peer) ?? parsed.stanzaId)
   if (named && findStoredMessage(peer, message.id) && (await seesNews(peer)))
     void markChatDisplayed(peer, [named], { group })
-  const secret = isSignalModeMessage(message)
-  const content = encryption.isRefusedWriting(authenticatedSender, senderDevice, ts)
-    ? { body: FROM_REFUSED }
-    : { body, mediaKind, fileName, omemoError }
-  void onIncomingMessage({
-    ...content,
-    id: message.id,
-    peerJid: peer,
-    author: message.mucNick && namedAuthor(message),
-    mine,
-    fromArchive,
-    inserted,
-    secret,
-  })
+  void onIncomingMessage({ ...asIncoming(peer, message), inserted })
 }
 
 /** Handles what isn't a chat message: subjects, receipts, reactions, errors. True when the stanza is done with. */
@@ -163,6 +148,7 @@ async function takeText(stanza: Element, parsed: ParsedMessage, peer: string, ar
   if (!msg.mine) readIfViewed(peer)
   const inserted = session().addMessage(msg)
   if (inserted) noteThere(peer, messageIds(msg))
+  if (inserted && isHistory) noteMissed(peer, [msg])
   if (group) noteRoomMessageKept(stanza, place)
   ensureContact(peer)
   await answerAndNotify(msg, parsed, peer, inserted)

@@ -5,6 +5,7 @@ import { catchUpArchive, catchUpArchiveIfStale } from '@/xmpp/archive/archiveCat
 import { ensureChatHistoryLoaded } from '@/xmpp/archive/chatHistoryPages'
 import { keepArchiving } from '@/xmpp/archive/keepArchiving'
 import { readLastMessages } from '@/xmpp/archive/lastMessages'
+import { tellMissed } from '@/xmpp/archive/missedTexts'
 import { readArchivesAgain, readAwaited } from '@/xmpp/archive/readAgain'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
@@ -279,6 +280,7 @@ async function catchUp(session: LiveSession): Promise<void> {
     applyPendingMdsWhenHistoryReady()
     return readMdsAtLogin(stillWanted('mds-owner'))
   })
+  tellMissed()
   tellWhatWasRead()
   await step(session, 'bookmarks-error', 'xmpp', 'muc bookmarks join failed', () =>
     loadBookmarksAndJoin(stillWanted('bookmarks-owner')),
