@@ -54,7 +54,12 @@ export function ChatRows({ account, onOpenChat, children }: ChatRowsProps) {
   const view = useChatFilter()
   const chats = useStillRows(useVisibleChats(account))
   const today = useToday()
-  const [focused, setFocused] = useState<string>()
+  const [focused, setFocused] = useState(activeJid)
+  const [opened, setOpened] = useState(activeJid)
+  if (activeJid !== opened) {
+    setOpened(activeJid)
+    if (activeJid) setFocused(activeJid) // a search may have opened it: Tab leads there too
+  }
   const meant = useMeantRow(chats, JSON.stringify([query, view]))
   const open = useCallback((jid: string, aimed: boolean) => onOpenChat(aimed ? meant(jid) : jid), [onOpenChat, meant])
   if (!useHistoryAwaited()) return <ChatRowSkeletons />
