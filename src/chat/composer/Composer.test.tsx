@@ -11,6 +11,7 @@ import {
 } from '@/chat/drafts/pendingAttachments'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { announce, type AssistantDraftRequest } from '@/core/appBus'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { useSession } from '@/core/session/sessionStore'
 import { mount, press, send } from '@/look/testing/mount'
 import { useFileOutbox } from '@/media/outbox/fileOutbox'
@@ -143,6 +144,10 @@ test('an answer in a group names the person, not the group', () => {
   const message = { id: 'm1', body: 'Беру', from: room, to: room, ts: 1, mine: false, mucNick: 'Боря' }
   act(() => replyDraftStore.getState().setReply(message))
   expect(document.body.textContent).toContain('Ответ БоряБеру')
+  act(() => useChatPrefs.getState().setNickname(boris, 'Сосед'))
+  act(() => replyDraftStore.getState().setReply({ ...message, authenticatedSender: boris }))
+  expect(document.body.textContent).toContain('Ответ СоседБеру')
+  act(() => useChatPrefs.getState().setNickname(boris, ''))
 })
 
 test('whoever was written to alone in a group reads that his answer goes to all', () => {

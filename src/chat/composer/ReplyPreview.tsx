@@ -1,7 +1,8 @@
 import { useEffect } from 'react'
 import type { ReplyDraft } from '@/chat/drafts/replyDraft'
+import { chatName, givenName, useNames } from '@/core/chatprefs/chatName'
 import { shownNick } from '@/core/incomingBounds'
-import { localPart } from '@/core/jid'
+import { writerOf } from '@/core/session/chatMessage'
 import { contentPreview } from '@/core/session/messagePreview'
 import { onEscape } from '@/core/window/shortcuts'
 import { IconButton } from '@/look/controls/IconButton'
@@ -11,11 +12,12 @@ const SHOWN_LENGTH = 140
 /** The message being answered, above the answer. */
 export function ReplyPreview({ reply, onCancel }: { reply: ReplyDraft; onCancel: () => void }) {
   const { body, from, mine, mucNick, mediaKind = 'text' } = reply
+  const author = useNames(() => (mucNick ? givenName(writerOf(reply)) || mucNick : chatName(from)))
   useEffect(() => onEscape(() => document.activeElement?.closest('.composer') && onCancel()), [onCancel])
   return (
     <div className="composer-reply">
       <div>
-        <strong>Ответ {mine ? 'себе' : shownNick(mucNick || localPart(from))}</strong>
+        <strong>Ответ {mine ? 'себе' : shownNick(author)}</strong>
         <span className="ui-cut">{mediaKind === 'text' ? body.slice(0, SHOWN_LENGTH) : contentPreview(reply)}</span>
       </div>
       <IconButton icon="close" label="Отменить" size={16} onClick={onCancel} />

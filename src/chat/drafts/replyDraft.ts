@@ -3,10 +3,7 @@ import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
 /** The message that the text being written answers. */
-export type ReplyDraft = Pick<
-  ChatMessage,
-  'id' | 'body' | 'from' | 'to' | 'mine' | 'mucNick' | 'mediaKind' | 'fileName'
->
+export type ReplyDraft = Omit<ChatMessage, 'ts'>
 
 interface ReplyDraftStore {
   reply: ReplyDraft | null
@@ -18,10 +15,8 @@ interface ReplyDraftStore {
 export const replyDraftStore = perAccountStore<ReplyDraftStore>((set) => ({
   reply: null,
   setReply(message) {
-    if (!message) return set({ reply: null })
-    if (isSignalModeMessage(message)) return
-    const { id, body, from, to, mine, mucNick, mediaKind, fileName } = message
-    set({ reply: { id, body, from, to, mine, mucNick, mediaKind, fileName } })
+    if (message && isSignalModeMessage(message)) return
+    set({ reply: message && { ...message } }) // chosen anew, the same one leads to the field again
   },
   clearReply: () => set({ reply: null }),
 }))

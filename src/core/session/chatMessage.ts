@@ -77,7 +77,7 @@ export interface ChatMessage {
 }
 
 /** The person behind a nick: proven, or as the room said when the text came. The nick may be somebody else's by now. */
-export const writerOf = ({ authenticatedSender, expectedSender }: ChatMessage): string | undefined =>
+export const writerOf = ({ authenticatedSender, expectedSender }: Partial<ChatMessage>): string | undefined =>
   authenticatedSender ?? expectedSender
 
 /** What somebody in a group writes to the user alone. Encryption then proves no more than the group. */
