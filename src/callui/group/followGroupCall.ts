@@ -1,6 +1,7 @@
 import { loadRoomCalls } from '@/cabinmedia/meshDoor'
 import type { RoomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import type { RoomCallPeer } from '@/cabinmedia/voice/roomCallSnapshot'
+import { tellMuted } from '@/cabinmedia/voice/tellMuted'
 import { markCallPip } from '@/callui/bar/callPipDocks'
 import { useCallScreens } from '@/callui/callScreens'
 import { GroupCallOverlay } from '@/callui/group/GroupCallOverlay'
@@ -105,8 +106,7 @@ export async function enterGroupCall(
       })
       joining = false
       const isIn = voice.currentRoom === room
-      if (isIn && !isHeard && micOn === undefined && !cabinPtt)
-        showToast('Вы вошли без микрофона.', { action: { label: 'Включить', onClick: () => beHeard(voice) } })
+      if (isIn && !isHeard && micOn === undefined && !cabinPtt) tellMuted(() => beHeard(voice))
       if (!isBroken() || isSettled()) return
       showToast('Нет связи. Войдём в звонок, если она вернётся в течение минуты.')
       const isThere = await untilSession((session) => isSettled() || isBack(session, room), until - Date.now())

@@ -17,6 +17,7 @@ import {
   keepModeratorMute,
   startsMuted,
   syncMicAfterEntry,
+  tellIfMuted,
 } from '@/music/voice/microphoneRules'
 import { listenerNotice } from '@/music/voice/microphoneTrouble'
 import { feedCues, stopCues } from '@/music/voice/presenceCues'
@@ -122,6 +123,7 @@ async function enterVoice(stay: CabinStay, entry: VoiceEntry, listenOnly: boolea
   observeMic(roomCallManager.localVoiceMeterStream())
   syncMicAfterEntry(stay)
   keepMicClosed(stay)
+  tellIfMuted(stay)
   updateStay(stay, {})
 }
 

@@ -1,6 +1,7 @@
 import { cabinVoiceMixer } from '@/cabinmedia/mixer/voiceMixer'
 import { cabinScreenState, setCabinSelfSignals } from '@/cabinmedia/state/cabinMediaState'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
+import { tellMuted } from '@/cabinmedia/voice/tellMuted'
 import { cabinModerationState, isVoiceMutedByModerator, mayUseMicrophone } from '@/cabins/moderation/moderationState'
 import { refreshCabinModeration } from '@/cabins/moderation/watchModeration'
 import { playRadioBlip } from '@/core/notify/sounds'
@@ -43,6 +44,12 @@ function switchMic(stay: CabinStay, wanted: boolean): void {
   const on = wanted && canSpeak(stay)
   stay.micHeld = wanted && !on
   if (!on || !roomCallManager.isMicOn) roomCallManager.setMicOn(on)
+}
+
+/** The user has just entered the voice. Whoever holds a key to speak, or only listens, knows that he is silent. */
+export function tellIfMuted(stay: CabinStay): void {
+  const { cabinMicMuted, cabinPtt } = settings()
+  if (cabinMicMuted && !cabinPtt && !stay.listenOnly && maySpeak(stay)) tellMuted(() => setMicOn(true))
 }
 
 /** The key to speak is down. A pointer that merely passes over its button lets go of nothing. */
