@@ -112,6 +112,8 @@ function PeopleChoice({ people, chosen, onChoose, onClose }: PeopleChoiceProps) 
   return (
     <CabinContactsDialog
       title="Кто видит каюту"
+      // The filter «Все» stands below, and would read as the answer.
+      description={cabinVisibilitySummary(people.filter(({ jid }) => ticked.has(jid)).map(({ name }) => name))}
       listLabel="Кто видит каюту"
       people={people}
       checked={ticked}
