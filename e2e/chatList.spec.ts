@@ -32,6 +32,7 @@ test('the list shows who writes, counts what is unread and finds it again', asyn
 
   // Her text comes in while he presses her chat, which belongs above the other one then.
   const hers = page.getByRole('button', { name: clara.name })
+  await page.waitForTimeout(500) // the found text lay there: it would be the second half of that press
   await page.mouse.move(...(await middleOf(hers)))
   await page.mouse.down()
   const third = await clara.connects()

@@ -44,7 +44,13 @@ test('a phone’s browser shows texts and calls through the page’s worker', as
   await card(there).getByRole('button', { name: 'Положить трубку' }).click()
   await expect.poll(notices).toEqual([text])
 
-  // As a press does.
+  // As a press does, which also brings the page to the front.
+  const look = (looks: boolean) =>
+    phone.evaluate((is) => {
+      document.hasFocus = () => is
+      if (is) window.dispatchEvent(new Event('focus'))
+    }, looks)
+  await look(true)
   await phone
     .context()
     .serviceWorkers()[0]!
@@ -56,6 +62,7 @@ test('a phone’s browser shows texts and calls through the page’s worker', as
     })
   await expect(phone.getByRole('region', { name: boris.name })).toContainText('Ты где?')
   await expect.poll(notices).toEqual([])
+  await look(false)
 
   // The browser ends the page while it rings.
   await Promise.all([shown(), there.getByRole('button', { name: 'Позвонить' }).click()])
