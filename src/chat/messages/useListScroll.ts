@@ -233,10 +233,9 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     const isAtEnd = isNear || (sticks.current === true && !isSearching())
     setSeesEnd(isAtEnd)
     const isMoreComing = isLoading && missed.texts.length < unread
-    noteStanding(
-      peer,
-      isAtEnd && !isMoreComing ? 'end' : () => (target ? undefined : lastInView(area.current, messages)),
-    )
+    const isBrought = target !== null && !sticks.current // to what he sought, past what he may not have read
+    const lastSeen = () => (isBrought ? undefined : lastInView(area.current, messages))
+    noteStanding(peer, isAtEnd && !isMoreComing && !isBrought ? 'end' : lastSeen)
   })
   useLayoutEffect(() => {
     settle()
