@@ -42,7 +42,7 @@ test('a thumb that scrolls, slips or is taken away changes and sends nothing', a
   await expect(players).toHaveCount(1)
 
   const [x, y] = await speak()
-  for (const way of [15, 30, 45]) await touch(page, 'touchMove', [x - way, y])
+  for (const way of [20, 40, 60]) await touch(page, 'touchMove', [x - way, y])
   await expect(hint).toHaveText('← отпустите – отмена')
   await touch(page, 'touchEnd')
   await expect(hint).toBeHidden()

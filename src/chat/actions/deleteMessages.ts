@@ -76,12 +76,14 @@ function isFromNewDevice(peer: string, message: ChatMessage): boolean {
 const JUST_WRITTEN_MS = 60 * 60_000
 
 /** Whoever wrote into the wrong chat is in haste, and with the text goes the menu that deletes it for the others. */
-function offerToDeleteForEveryone(peer: string, message: ChatMessage): void {
-  const isElsewhere = message.mine && message.encrypted && !isUnsent(message) && !isSignalModeMessage(message)
-  const isOld = serverNow() - message.ts > JUST_WRITTEN_MS
-  if (!isElsewhere || isOld || sameBareJid(peer, useSession.getState().jid)) return
+function offerToDeleteForEveryone(peer: string, messages: readonly ChatMessage[]): void {
+  const isElsewhere = (message: ChatMessage) =>
+    message.mine && message.encrypted && !isUnsent(message) && !isSignalModeMessage(message)
+  const isNew = ({ ts }: ChatMessage) => serverNow() - ts <= JUST_WRITTEN_MS
+  const left = messages.filter((message) => isElsewhere(message) && isNew(message))
+  if (left.length === 0 || sameBareJid(peer, useSession.getState().jid)) return
   const onClick = () => {
-    retractMessages(peer, [message])
+    retractMessages(peer, left)
     showToast('Удаляем у всех', { brief: true })
   }
   showToast('Удалено только у вас', { action: { label: 'Удалить у всех', onClick } })
@@ -90,7 +92,7 @@ function offerToDeleteForEveryone(peer: string, message: ChatMessage): void {
 export async function askToDeleteForMe(peer: string, message: ChatMessage): Promise<void> {
   if (!(await confirmAction('Удалить сообщение только на этом устройстве?', 'Удалить', { danger: true }))) return
   deleteRows(peer, [message])
-  offerToDeleteForEveryone(peer, message)
+  offerToDeleteForEveryone(peer, [message])
 }
 
 /** An own message is taken back. In a room others can be deleted too, by whoever may moderate it. */
@@ -126,6 +128,7 @@ export async function deleteSelectedForMe({
   const question = `Удалить ${countOf(selected.length, ...MESSAGES)} на этом устройстве?`
   if (!selected.length || !(await confirmAction(question, 'Удалить', { danger: true }))) return false
   deleteRows(peer, selected)
+  offerToDeleteForEveryone(peer, selected)
   return true
 }
 

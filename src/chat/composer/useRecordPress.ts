@@ -7,8 +7,8 @@ import { isQuickSecondHalf } from '@/core/window/meantPresses'
 const LONG_PRESS_MS = 300
 /** Up locks, left cancels: at once from here on, */
 const SLIDE_PX = 70
-/** and from here on when the finger lets go. */
-const ARMED_PX = 35
+/** and from here on when the finger lets go. Of whoever talks as he walks, the thumb rolls up to 45. */
+const ARMED_PX = 55
 
 /** What letting go does there; the bar says so. */
 export function releaseAt({ x, y }: Way): 'lock' | 'cancel' | 'send' {

@@ -61,7 +61,14 @@ export function ChatRows({ account, onOpenChat, children }: ChatRowsProps) {
     if (activeJid) setFocused(activeJid) // a search may have opened it: Tab leads there too
   }
   const meant = useMeantRow(chats, JSON.stringify([query, view]))
-  const open = useCallback((jid: string, aimed: boolean) => onOpenChat(aimed ? meant(jid) : jid), [onOpenChat, meant])
+  const open = useCallback(
+    (jid: string, aimed: boolean) => {
+      const row = aimed ? meant(jid) : jid
+      // Whoever answers two in turn knows that the other one comes to lie there, and needs no press for the open one.
+      onOpenChat(sameBareJid(row, useSession.getState().activeJid) ? jid : row)
+    },
+    [onOpenChat, meant],
+  )
   if (!useHistoryAwaited()) return <ChatRowSkeletons />
   const stop = [focused, activeJid, chats[0]?.jid].find((jid) => chats.some((chat) => chat.jid === jid))
   const sought = query.trim()

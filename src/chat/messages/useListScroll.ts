@@ -33,6 +33,8 @@ interface ScrollOptions {
 
 /** This near to the end, the view stays there when messages come. */
 const STICKY_PX = 80
+/** As far below the last text as the end itself: further up, a short one may be out of view. */
+const SEEN_PX = 32
 /** This far from it, a button leads back. */
 const AWAY_PX = 400
 const ARCHIVE_PX = 80
@@ -229,8 +231,8 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   })
   const isLoading = useSession(({ mamLoading }) => mamLoading[bareJid(peer)])
   const lookForEnd = useEffectEvent(() => {
-    const isNear = end === messages.length && distanceToEnd(area.current!) < STICKY_PX
-    const isAtEnd = isNear || (sticks.current === true && !isSearching())
+    const isAtEnd =
+      (end === messages.length && distanceToEnd(area.current!) < SEEN_PX) || (sticks.current === true && !isSearching())
     setSeesEnd(isAtEnd)
     const isMoreComing = isLoading && missed.texts.length < unread
     const isBrought = target !== null && !sticks.current // to what he sought, past what he may not have read
@@ -352,7 +354,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const goToEnd = useEffectEvent(toBottom)
   /** All that he had missed fits into the view: what comes next, and a keyboard, leave it at the end. */
   const stickToEnd = useEffectEvent(() => {
-    sticks.current = end === messages.length && distanceToEnd(area.current!) < STICKY_PX
+    sticks.current = end === messages.length && distanceToEnd(area.current!) < SEEN_PX
   })
   const stay = useEffectEvent(() => {
     const element = area.current

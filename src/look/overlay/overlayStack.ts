@@ -124,15 +124,16 @@ export function shieldPage(): void {
   shielded = []
   additions?.disconnect()
   const cover = open.findLastIndex((overlay) => overlay.modal)
+  // What lies under another dialog, or a photo, can't be seen.
+  const spares = open.findIndex((overlay) => overlay.modal) === cover ? open[cover]?.spares?.() : undefined
   if (cover >= 0) {
-    const sparedToo = open.slice(cover).flatMap(({ spares }) => spares?.() ?? [])
-    const marked = document.querySelectorAll([`[${STAYS_USABLE}]`, '#toast-root', ...sparedToo].join())
+    const marked = document.querySelectorAll([`[${STAYS_USABLE}]`, '#toast-root', spares ?? []].flat().join())
     const above = open.slice(cover).flatMap(({ element, writtenIn }) => (writtenIn ? [element, writtenIn] : [element]))
     const spared = [...above, ...marked]
     for (const child of document.body.children) shield(child, spared)
   }
   for (const element of before) if (!shielded.includes(element)) element.removeAttribute('inert')
-  document.body.toggleAttribute(SPARES, open[cover]?.spares?.() !== undefined)
+  document.body.toggleAttribute(SPARES, spares !== undefined)
 }
 
 /** Escape, a back step and presses elsewhere go to the newest overlay alone. The answer takes it off again. */
