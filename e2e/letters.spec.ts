@@ -257,8 +257,10 @@ test('by the keyboard: what closes a thing neither sends the draft behind it nor
   await search.focus()
   const enter = async (times: number) => {
     const keys = await here.context().newCDPSession(here)
+    const began = Date.now()
     for (let n = 0; n < times; n++) {
-      const key = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, text: '\r' }
+      const timestamp = (began + n * 150) / 1000 // however busy the machine is
+      const key = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, text: '\r', timestamp }
       await keys.send('Input.dispatchKeyEvent', { type: 'keyDown', ...key })
       await keys.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
       await here.waitForTimeout(150)
