@@ -8,6 +8,7 @@ import { placeOfArrival } from '@/core/places/messagePlaces'
 import { serverNow } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
+import { noteMissed } from '@/xmpp/archive/missedTexts'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { LONGEST_CALL_MS, type StoredCall } from '@/xmpp/ports'
 
@@ -35,7 +36,12 @@ function noteCall(call: Invitation): void {
   // Settled in any case: before the archive is read again its line may be deleted, and what tells that it was taken lost.
   if (!settleCall(id) || isDealtWith(call, LONGEST_CALL_MS) || isKnown(call)) return
   const place = placeOfArrival(messagesWith(peer), ts)
-  noteCallEvent(peer, 'missed', { id: missedLineId(id), body: BODY, ts, place, fromArchive: true })
+  const line = missedLineId(id)
+  if (noteCallEvent(peer, 'missed', { id: line, body: BODY, ts, place, fromArchive: true }))
+    noteMissed(
+      peer,
+      messagesWith(peer).filter((message) => message.id === line),
+    )
 }
 
 /**

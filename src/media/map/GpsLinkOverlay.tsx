@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react'
 import { useChatName } from '@/core/chatprefs/chatName'
 import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
+import { isRoomJid } from '@/core/session/contactOf'
 import { Button } from '@/look/controls/Button'
 import { Notice } from '@/look/controls/Notice'
 import { useBusy } from '@/look/controls/useBusy'
@@ -17,22 +18,26 @@ import { useMapView } from '@/media/map/useMapView'
 
 const TITLE = 'Связь GPS'
 
-/** Somebody wants to meet on the map. */
-const GeoAsk = ({ name }: { name: string }) => (
-  <Notice
-    icon="globe"
-    action={
-      <>
-        <Button kind="filled" onClick={acceptGeoAsk}>
-          Да
-        </Button>
-        <Button onClick={dismissGeoAsk}>Нет</Button>
-      </>
-    }
-  >
-    {name} предлагает связь GPS. Видеть друг друга на карте?
-  </Notice>
-)
+/** Somebody wants to meet on the map. In a group he speaks for all of them, and another chat may be open. */
+function GeoAsk({ name, chat }: { name: string; chat: string }) {
+  const chatName = useChatName(chat)
+  return (
+    <Notice
+      icon="globe"
+      action={
+        <>
+          <Button kind="filled" onClick={acceptGeoAsk}>
+            Да
+          </Button>
+          <Button onClick={dismissGeoAsk}>Нет</Button>
+        </>
+      }
+    >
+      {name} предлагает связь GPS. Видеть друг друга на карте?
+      {isRoomJid(chat) && ` Вас увидят все в «${chatName}».`}
+    </Notice>
+  )
+}
 
 function GpsButton({ on }: { on: boolean }) {
   const [busy, watch] = useBusy()
@@ -93,7 +98,7 @@ function GpsLinkDialog({ link, children }: { link: GeoSession; children: ReactNo
 /** The map of the GPS link, and the question of whoever proposes one. */
 export function GpsLinkOverlay() {
   const link = useGeoSession()
-  const ask = link?.pendingAsk && <GeoAsk name={link.pendingAsk.name} />
+  const ask = link?.pendingAsk && <GeoAsk {...link.pendingAsk} />
   if (link?.open) return <GpsLinkDialog link={link}>{ask}</GpsLinkDialog>
   return (
     ask && (
