@@ -235,9 +235,8 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
       (end === messages.length && distanceToEnd(area.current!) < SEEN_PX) || (sticks.current === true && !isSearching())
     setSeesEnd(isAtEnd)
     const isMoreComing = isLoading && missed.texts.length < unread
-    const isBrought = target !== null && !sticks.current // to what he sought, past what he may not have read
-    const lastSeen = () => (isBrought ? undefined : lastInView(area.current, messages))
-    noteStanding(peer, isAtEnd && !isMoreComing && !isBrought ? 'end' : lastSeen)
+    const lastSeen = () => (target ? undefined : lastInView(area.current, messages))
+    noteStanding(peer, isAtEnd && !isMoreComing ? 'end' : lastSeen)
   })
   useLayoutEffect(() => {
     settle()

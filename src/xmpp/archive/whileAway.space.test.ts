@@ -69,6 +69,7 @@ test('whoever comes out of a tunnel hears of what he hasn’t read elsewhere; af
   const room = `поход-${anna!.name}@groups.${anna!.jid.split('@')[1]}`
   const [phone, friend, other] = await Promise.all([connectPeer(anna!), connectPeer(boris!), connectPeer(clara!)])
   await friend.client.send(xml('presence', { to: `${room}/Боря` }, xml('x', { xmlns: NS.MUC })))
+  await phone.client.iqCaller.get(xml('query', { xmlns: 'jabber:iq:roster' })) // the server knows that it is there
   await write(other, anna!.jid, 'early')
   await phone.receives(({ attrs }) => attrs.id === 'early')
   await signIn(anna!)
