@@ -169,6 +169,16 @@ test('photos that open late push away nothing that one scrolled to, and each lea
   await expect(viewed(/два/)).toBeVisible()
   await there.keyboard.press('Escape')
   await expect(list(there).getByAltText(/два/)).toBeInViewport()
+
+  // New ones have no height at first: what they push out of the view hasn't been seen.
+  await there.getByRole('button', { name: 'Назад' }).first().click()
+  await here.locator('input[type=file]').setInputFiles(photos)
+  await here.getByRole('button', { name: 'Отправить', exact: true }).click()
+  const row = there.getByRole('button', { name: anna.name }).first()
+  await row.getByLabel('непрочитанных: 3').click()
+  await expect(there.getByLabel(/В конец диалога, непрочитанных: [12]$/)).toBeVisible()
+  await there.getByRole('button', { name: 'Назад' }).first().click()
+  await expect(row.getByLabel(/непрочитанных: [12]$/)).toBeVisible()
 })
 
 test('after a phone was turned and back, the next text is in view', async ({ people }) => {
@@ -254,6 +264,36 @@ test('whoever takes the phone out of the pocket reads on where he was', async ({
   await row.click()
   await expect(list(page).getByText('Непрочитанные')).toBeInViewport()
   await expect(page.locator('.msgs-unread + .msg')).toContainText(/Вечер [12]\d/)
+})
+
+test('whoever answers in the middle of reading goes on there the next time, until he has seen the rest', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const page = await anna.opens({ viewport: { width: 390, height: 844 }, hasTouch: true })
+  await signIn(page, anna)
+  const texts = Array.from({ length: 60 }, (_, n) => `Новость ${n + 1}`)
+  await write(await boris.connects(), anna.jid, texts)
+  const row = page.getByRole('button', { name: boris.name }).first()
+  const back = page.getByRole('button', { name: 'Назад' }).first()
+  const line = list(page).getByText('Непрочитанные')
+  await row.getByLabel('непрочитанных: 60').click()
+  await expect(line).toBeInViewport()
+  await page.getByLabel('Сообщение').fill('Приду')
+  await tap(page, page.getByRole('button', { name: 'Отправить' }))
+  await expect(list(page).getByText('Приду')).toBeInViewport()
+  await back.click()
+  await expect(row).toContainText('Приду')
+  await expect(row.getByLabel(/непрочитанных/)).toHaveCount(0)
+
+  await row.click()
+  await expect(line).toBeInViewport()
+  await expect(page.locator('.msgs-unread + .msg')).toContainText(/Новость [12]\d/)
+  await tap(page, page.getByRole('button', { name: 'В конец диалога' }))
+  await expect(list(page).getByText('Приду')).toBeInViewport()
+  await back.click()
+  await row.click()
+  await expect(list(page).getByText('Приду')).toBeInViewport()
 })
 
 test('a chat that is opened before the archive has told what came goes to where that begins', async ({ people }) => {

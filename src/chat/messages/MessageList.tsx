@@ -200,7 +200,7 @@ function Conversation({
           className="msgs-to-end"
           icon="arrow-down"
           label={`В конец диалога${news > 0 ? `, непрочитанных: ${news}` : ''}`}
-          onClick={scroll.toBottom}
+          onClick={scroll.goToEnd}
         >
           <Badge count={news} label="непрочитанных" />
         </IconButton>

@@ -13,9 +13,10 @@ import { messageIdentity, senderOf } from '@/core/session/messageOrder'
 import { findQuoted } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { forgetStanding, noteStanding } from '@/core/session/standing'
-import { missedTexts, noteVisit } from '@/core/session/unread'
+import { firstLeft, forgetLeftOff, missedTexts, noteVisit, readOn } from '@/core/session/unread'
 import { onUserBack } from '@/core/window/userAway'
 import { loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
+import { readSoFar } from '@/xmpp/sending/ownMessages'
 
 /** A message to go to. The request's number changes each time the user asks for it. */
 export interface SearchTarget {
@@ -46,7 +47,7 @@ const ROWS_KEPT = 200
 const GAP_PX = 8
 /** For more unread than that, the chat isn't loaded page by page while the user begins to read. */
 const MOST_UNREAD_ABOVE = 200
-/** A list that became shorter scrolls too, but not this far. */
+/** A list that became shorter scrolls too, but not this much further. */
 const FAR_PX = 8
 /** Whoever sends a file is taken to the end at once. When its upload ends he may read elsewhere. */
 const UPLOADED: readonly (MediaKind | undefined)[] = ['image', 'video', 'file']
@@ -61,10 +62,20 @@ function rowTop(area: HTMLElement, key: string): number | undefined {
   return (line?.classList.contains('msgs-unread') ? line : row)?.getBoundingClientRect().top
 }
 
+/** How far down one sees: a picture that is still to come will push away what stands below it. */
+function viewEnd(area: HTMLElement): number {
+  const { top, bottom } = area.getBoundingClientRect()
+  const pictures = [...area.querySelectorAll<HTMLElement>('[data-coming], .msg-media img')]
+    .filter((picture) => !(picture instanceof HTMLImageElement && picture.complete))
+    .map((picture) => picture.getBoundingClientRect())
+  return Math.min(bottom, ...pictures.filter((picture) => picture.bottom > top).map((picture) => picture.top))
+}
+
 /** The last text that stands in the view, down to its end. */
 function lastInView(area: HTMLElement | null, messages: readonly ChatMessage[]): ChatMessage | undefined {
-  const bottom = area?.getBoundingClientRect().bottom ?? 0
-  const rows = [...(area?.querySelectorAll<HTMLElement>('[data-msg-key]') ?? [])]
+  if (!area) return undefined
+  const bottom = viewEnd(area)
+  const rows = [...area.querySelectorAll<HTMLElement>('[data-msg-key]')]
   const row = rows.findLast((element) => element.getBoundingClientRect().bottom <= bottom)
   return messages.find((message) => messageIdentity(message) === row?.dataset.msgKey)
 }
@@ -230,10 +241,21 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (sticks.current || (grew && !awaitsMissed && last !== missed.texts.at(-1) && sawEnd())) toBottom()
   })
   const isLoading = useSession(({ mamLoading }) => mamLoading[bareJid(peer)])
+  /** Whether he stands where something had taken him past the rest. */
+  const readsOn = () => {
+    const left = firstLeft(peer, messages)
+    const top = left && rowTop(area.current!, messageIdentity(left))
+    const view = area.current!.getBoundingClientRect()
+    return top !== undefined && top >= view.top && top < view.bottom
+  }
   const lookForEnd = useEffectEvent(() => {
-    const isAtEnd =
-      (end === messages.length && distanceToEnd(area.current!) < SEEN_PX) || (sticks.current === true && !isSearching())
-    setSeesEnd(isAtEnd)
+    const element = area.current!
+    const isEndInView = end === messages.length && distanceToEnd(element) < SEEN_PX
+    const staysInView = isEndInView && viewEnd(element) === element.getBoundingClientRect().bottom
+    const isAtEnd = staysInView || (sticks.current === true && !isSearching())
+    setSeesEnd(isAtEnd || isEndInView)
+    const inView = readsOn() && lastInView(element, messages)
+    if (inView) readOn(peer, messages, inView)
     const isMoreComing = isLoading && missed.texts.length < unread
     const lastSeen = () => (target ? undefined : lastInView(area.current, messages))
     noteStanding(peer, isAtEnd && !isMoreComing ? 'end' : lastSeen)
@@ -247,7 +269,9 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   /** The phone was in a pocket: whoever had read everything finds the first text that came meanwhile. */
   const takeUp = useEffectEvent(() => {
     if (document.hidden || !sticks.current) return
-    noteVisit(useSession.getState().jid ?? '', peer)
+    const { jid, contacts } = useSession.getState()
+    // Whoever only looked something up in the middle of a talk goes on with it.
+    noteVisit(jid ?? '', peer, Boolean(findContact(contacts, peer)?.unread))
     known.current = []
     comeAgain()
   })
@@ -313,7 +337,8 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
 
   const noteScroll = (element: HTMLElement) => {
     const moved = element.scrollTop - lastTop.current
-    if (Math.abs(moved) >= FAR_PX) held.current = undefined
+    const shrunk = Math.max(0, lastHeight.current - element.scrollHeight)
+    if (Math.abs(moved) >= FAR_PX + shrunk) held.current = undefined
     // Pictures change how far the end is; only the user decides whether to stay there, and leaves it by moving up. One
     // that shrinks before it grows moves the view up too, and both may happen before the browser tells of the scroll.
     const distance = distanceToEnd(element)
@@ -350,7 +375,10 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     return () => cancelAnimationFrame(frame)
   }, [messages, first, end])
 
-  const goToEnd = useEffectEvent(toBottom)
+  const writeAtEnd = useEffectEvent(() => {
+    readSoFar(peer)
+    toBottom()
+  })
   /** All that he had missed fits into the view: what comes next, and a keyboard, leave it at the end. */
   const stickToEnd = useEffectEvent(() => {
     sticks.current = end === messages.length && distanceToEnd(area.current!) < SEEN_PX
@@ -378,7 +406,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     observer.observe(content.current!)
     // A picture grows between two frames. Made up for only after the next scroll, it would count as part of that one.
     const onPicture = () => stay()
-    const onRequest = () => goToEnd()
+    const onRequest = () => writeAtEnd()
     const letGo = () => {
       if (!held.current) return
       held.current = undefined
@@ -412,6 +440,11 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     jumpToMessage(quoted.id, senderOf(quoted))
   }
 
+  const goToEnd = () => {
+    forgetLeftOff(peer)
+    toBottom()
+  }
+
   const textSeen = (y: number, then: number) => {
     const row = anchor.current?.rowSeen(y, then) as HTMLElement | undefined
     const message = row && messages.find((each) => messageIdentity(each) === row.dataset.msgKey)
@@ -427,7 +460,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     away,
     seesEnd,
     beforeChange,
-    toBottom,
+    goToEnd,
     loadOlder,
     showQuoted,
     textSeen,

@@ -2,9 +2,10 @@ import { beforeEach, expect, test } from 'vitest'
 import { forgetAccountValues } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { makeId } from '@/core/ids'
+import { conversationKey } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
-import { countAllTexts } from '@/core/session/unread'
+import { countAllTexts, leaveOff, missedTexts, noteVisit } from '@/core/session/unread'
 
 const [anna, boris] = ['anna@a.test', 'boris@a.test']
 const session = () => useSession.getState()
@@ -265,4 +266,22 @@ test('the row tells the last text, also when a later one was deleted here and an
   expect(row()).toMatchObject({ lastPreview: '', unread: 0 })
   come(his(5))
   expect(row()).toMatchObject({ lastPreview: '5', lastTs: 5000 })
+})
+
+test.each<[string, () => void, string[]]>([
+  ['once, he reads on after what he saw', () => {}, ['3', '4']],
+  ['twice, too', () => leaveOff(boris), ['3', '4']],
+  ['and again before he has seen what came since', () => (come(his(7)), leaveOff(boris)), ['3', '4', '7']],
+  ['what came since then, he talks on', () => (come(his(7)), session().markRead(boris), leaveOff(boris)), []],
+  ['and reads on another device, he is done', () => (come(his(7)), session().markReadUpTo(boris, 'entry 7')), []],
+])('when somebody answers in the middle of reading %s', (_, then, rest) => {
+  come(his(1), his(2), his(3), his(4))
+  session().markRead(boris, his(2))
+  leaveOff(boris)
+  come(hers(5))
+  session().markRead(boris)
+  then()
+  noteVisit(anna, boris)
+  const list = session().messages[conversationKey(anna, boris)]!
+  expect(missedTexts(boris, list).texts.map(({ body }) => body)).toEqual(rest)
 })

@@ -226,9 +226,37 @@ export function keepMark(
 /** How far each chat was read when its user came to it, and when that was. */
 const visits = perAccount(() => new Map<string, ChatPrefEntry & { cameAt: number }>())
 
+/** Where something took the user past texts that he hasn't seen, as his own answer does: there he reads on. */
+const leftOff = perAccount(() => new Map<string, Pick<ChatPrefEntry, 'readUpToId' | 'readUpToTs' | 'unreadToId'>>())
+
+/** He goes to the end from here, or to a text that he looked for. Whoever answers what came since then talks on. */
+export function leaveOff(peer: string): void {
+  const { unread, unreadToId, readUpToId, readUpToTs } = prefs().get(peer)
+  const before = leftOff().get(bareJid(peer))
+  if (unread) leftOff().set(bareJid(peer), { readUpToId, readUpToTs, ...before, unreadToId })
+  else if (before?.unreadToId !== unreadToId) forgetLeftOff(peer)
+}
+
+export const forgetLeftOff = (peer: string): void => void leftOff().delete(bareJid(peer))
+
+/** The first text that something took him past. */
+export function firstLeft(peer: string, list: readonly ChatMessage[]): ChatMessage | undefined {
+  const mark = leftOff().get(bareJid(peer))
+  return mark && list.slice(list.findLastIndex(isLastRead(list, mark)) + 1).find(isTheirs)
+}
+
+/** He reads on there, and has seen the chat down to that text. */
+export function readOn(peer: string, list: readonly ChatMessage[], seen: ChatMessage): void {
+  const next = list.indexOf(seen) + 1
+  const last = list.slice(0, next).findLast(isTheirs)
+  const { unreadToId } = prefs().get(peer)
+  if (!list.slice(next).some(isTheirs)) forgetLeftOff(peer)
+  else if (last) leftOff().set(bareJid(peer), { readUpToId: nameOf(last), readUpToTs: last.ts, unreadToId })
+}
+
 /** The user comes to the chat, which will be marked as read. */
-export function noteVisit(account: string, peer: string): void {
-  const entry = prefs().get(peer)
+export function noteVisit(account: string, peer: string, readsOn = true): void {
+  const entry = { ...prefs().get(peer), ...(readsOn && leftOff().get(bareJid(peer))) }
   visits().set(bareJid(peer), {
     ...entry,
     readUpToTs: entry.readUpToTs ?? newsBegin(bareJid(account), entry),
@@ -298,6 +326,7 @@ export function readTo(set: SetSession, get: GetSession, peer: string, id: strin
       prevTs: prefs().get(peer).readUpToTs,
     })
   else if (mark) {
+    forgetLeftOff(peer)
     const visit = visits().get(peer)
     if (visit) visits().set(peer, { ...visit, ...mark })
     prefs().setReadState(peer, mark)

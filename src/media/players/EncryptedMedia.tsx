@@ -67,7 +67,12 @@ export function EncryptedMedia({
       {src ? (
         children(src)
       ) : (
-        <div ref={gate} className="media-gate" title={media.error}>
+        <div
+          ref={gate}
+          className="media-gate"
+          title={media.error}
+          data-coming={(allowed && !media.instead && (media.loading || !seen)) || undefined}
+        >
           {(!allowed || media.instead) && (
             <Button
               icon={picture ? 'image' : 'play'}

@@ -3,6 +3,8 @@ import { contactOf, isRoomJid } from '@/core/session/contactOf'
 import { detectMediaKind } from '@/core/session/mediaKind'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
+import { standingIn } from '@/core/session/standing'
+import { leaveOff } from '@/core/session/unread'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { tellHowFarRead } from '@/xmpp/markers/tellHowFarRead'
 import type { OutboxItem, ReplyTarget } from '@/xmpp/outbox/outboxItems'
@@ -47,10 +49,19 @@ export function ownMessageRecord(account: string, item: OutboxItem, receipt: Rec
   }
 }
 
-/** Whoever writes in a chat has read it. */
+/** To be called before an own text takes the view to the end. */
+export function readSoFar(peer: string): void {
+  const standing = standingIn(peer)
+  const seen = standing === 'end' ? undefined : standing()
+  if (seen) useSession.getState().markRead(peer, seen)
+  leaveOff(peer)
+}
+
+/** Whoever writes in a chat has read it, for all others. */
 export function markReadIfOnScreen(peer: string): void {
   const { jid, activeJid, markRead } = useSession.getState()
   if (!isChatOnScreen(jid, peer, activeJid)) return
+  readSoFar(peer)
   markRead(peer)
   tellHowFarRead(peer)
 }
