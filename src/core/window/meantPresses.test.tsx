@@ -102,6 +102,19 @@ it('answers no call that came up under a finger that rested there', () => {
   expect(clicked).toHaveBeenCalledTimes(1)
 })
 
+it('answers no call with a hand that runs over the smileys, until it has paused', () => {
+  press('smiley')
+  page.insertAdjacentHTML('beforeend', '<div class="ui-unasked"><button id="answer"></button><i id="mute"></i></div>')
+  for (const id of ['answer', 'mute']) document.getElementById(id)!.addEventListener('click', clicked)
+  press('veil', { after: 200, x: 200 }) // the call still lets presses through
+  clicked.mockClear()
+  for (const x of [100, 200, 300]) press('answer', { after: 200, x })
+  expect(clicked).not.toHaveBeenCalled()
+  press('answer', { after: 600 })
+  press('mute', { after: 200, x: 200 })
+  expect(clicked).toHaveBeenCalledTimes(2)
+})
+
 it('takes a hand that presses on and on for one press, and each key for itself', () => {
   for (let count = 0; count < 5; count++) press('send', { after: 300 })
   expect(clicked).toHaveBeenCalledTimes(1)

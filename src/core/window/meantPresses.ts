@@ -13,6 +13,8 @@ const CONTROL = `button, a, summary, label, [role="button"], [data-one-press],
 const FIELD = 'input, textarea, select, [contenteditable]'
 /** Here each press counts, however quick: smileys, skipping in music, zooming. */
 const EACH_COUNTS = '[data-each-press]'
+/** It comes up by itself, as a call. */
+const UNASKED = '.ui-unasked'
 /** What is pressed here may go, and leave its place to something else. */
 const WITH_FAREWELL = '[data-farewell], [data-farewell] button'
 /**
@@ -32,6 +34,8 @@ interface FirstHalf {
 interface Press extends FirstHalf {
   x: number
   y: number
+  /** What had come up by itself before the hand began to press on and on, wherever. */
+  seen: readonly Element[]
 }
 
 const isSoon = ({ at }: FirstHalf, now: number) => now - at < SOON_MS
@@ -60,6 +64,12 @@ function isMeant(first: Press, target: Element): boolean {
   if (target.closest(EACH_COUNTS)?.contains(first.target)) return true
   const isStillThere = () => first.target.contains(first.target.ownerDocument.elementFromPoint(first.x, first.y))
   return !isOnControl(first.target) && isStillThere()
+}
+
+/** A hand that runs over the smileys goes on for a moment when a call comes up there. */
+function cameMeanwhile({ seen }: Press, target: Element): boolean {
+  const unasked = target.closest(UNASKED)
+  return unasked !== null && !seen.includes(unasked)
 }
 
 interface KeyPress extends FirstHalf {
@@ -118,11 +128,12 @@ export function takeDoublePressesAsOne(page: Window = window): void {
     isSecond =
       last !== undefined &&
       button === 0 &&
-      isSoonAfter(last, timeStamp) &&
-      Math.hypot(clientX - last.x, clientY - last.y) < near &&
       isElement(target) &&
-      !isMeant(last, target) &&
-      (isSoon(last, timeStamp) || isOnControl(target) || !target.closest(FIELD)) // he begins to write in what he opened
+      ((isSoon(last, timeStamp) && cameMeanwhile(last, target)) ||
+        (isSoonAfter(last, timeStamp) &&
+          Math.hypot(clientX - last.x, clientY - last.y) < near &&
+          !isMeant(last, target) &&
+          (isSoon(last, timeStamp) || isOnControl(target) || !target.closest(FIELD)))) // he begins to write in what he opened
     if (last && isSecond) secondHalves.set(event, isSoon(last, timeStamp) ? 'quick' : 'slow')
   }
   const onPointer = ({ type }: PointerEvent) => {
@@ -137,14 +148,17 @@ export function takeDoublePressesAsOne(page: Window = window): void {
   const onClick = (event: MouseEvent) => {
     const { target, timeStamp: at, clientX: x, clientY: y, detail } = event
     if (detail === 0 || !isElement(target)) return // a key, a screen reader or the program itself
-    const unasked = target.closest('.ui-unasked')
+    const unasked = target.closest(UNASKED)
     // A call came up under a finger that rested there: as it lifts it answers nobody. What was drawn anew may lie in there.
     if (unasked && isElement(began) && began.isConnected && !unasked.contains(began)) {
       event.stopImmediatePropagation()
       return event.preventDefault()
     }
     if (isSecond && last) last.at = at // a third one belongs to them
-    else last = { began: at, at, x, y, target, fading: target.closest(GOES_WHEN_PRESSED) }
+    else {
+      const seen = last && isSoon(last, at) ? last.seen : [...target.ownerDocument.querySelectorAll(UNASKED)]
+      last = { began: at, at, x, y, target, fading: target.closest(GOES_WHEN_PRESSED), seen }
+    }
     drop(event)
   }
   /** Whoever has written since looked there again: the next short text leaves within a second or two. */
