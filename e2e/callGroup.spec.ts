@@ -28,14 +28,18 @@ test('a group talks: people find the way in, shrink the call, and are heard agai
 
   await press(here, 'Войти в звонок')
   await expect(card(here)).toContainText('Пока вы одни – заходите, кто хочет')
-  await expect(
-    there.getByText('Начался групповой звонок. Нажмите «Войти в звонок» в шапке этого чата.', { exact: true }),
-  ).toBeVisible()
+  const invitation = there.getByText('Начался групповой звонок. Нажмите «Войти в звонок» в шапке этого чата.', {
+    exact: true,
+  })
+  await expect(invitation).toBeVisible()
+  await press(here, 'Позвать')
+  await expect(here.getByText('В чат группы ушло: начался групповой звонок')).toBeVisible()
   await press(there, 'Войти в звонок')
   for (const page of [here, there]) {
     await expect(card(page)).toContainText('Участников: 2 / 10')
     await expect.poll(() => heard(page), { timeout: 30_000 }).toBeGreaterThan(0.03)
   }
+  await expect(invitation).toHaveCount(1) // it still stood there
 
   // The same nick comes back with another voice.
   await there.reload()

@@ -38,8 +38,10 @@ import { bareJid, CABIN_VOICE_LIMIT, isCabinRoom } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { showToast } from '@/core/notify/toast'
 import { keepStreamIfCurrent } from '@/core/requestGeneration'
+import { serverNow } from '@/core/serverTime'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { KEYS_ELSEWHERE, keysPlace } from '@/xmpp/client/keysElsewhere'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
@@ -253,13 +255,23 @@ function announceSoon(stay: Stay): void {
   stay.cleanUps.push(() => clearTimeout(timer))
 }
 
+const INVITATION = 'Начался групповой звонок. Нажмите «Войти в звонок» в шапке этого чата.'
+/** Whoever waits for longer calls once more: it rings on their phones. */
+const FRESH_MS = 3 * 60_000
+
+/** Whether the chat ends with it, as everybody there sees. */
+function isJustInvited(room: string): boolean {
+  const { mine, body, ts, receipt } = messagesWith(room).at(-1) ?? {}
+  return mine === true && body === INVITATION && receipt !== 'failed' && serverNow() - ts! < FRESH_MS
+}
+
 /** Invites the group into its call. */
 export async function announceInChat(): Promise<void> {
   const stay = currentStay()
   if (!stay?.entered) return
+  if (stay.announced && isJustInvited(stay.room)) return
   stay.announced = true
   log.marker('ROOM_CALL_ANNOUNCE', { room: stay.room })
   callReport('info', 'в чат группы: начался групповой звонок')
-  const text = 'Начался групповой звонок. Нажмите «Войти в звонок» в шапке этого чата.'
-  await sendChatMessage(stay.room, text, { queue: false })
+  await sendChatMessage(stay.room, INVITATION, { queue: false })
 }
