@@ -462,6 +462,22 @@ it('a back step closes what lies on top before it ends the selection', async () 
   expect(document.querySelector('[role="toolbar"]')).toBeNull()
 })
 
+it('has Tab find who read a text only from that text on', () => {
+  const room = 'club@groups.a.test'
+  unmount()
+  useSession.setState({ contacts: [{ jid: room, name: 'Клуб', kind: 'group', mamLoaded: true }] })
+  const read = [1, 2].map((ts) => message(`${ts}`, { from: room, to: room, mucNick: 'anna', readBy: ['eva'], ts }))
+  unmount = mount(<MessageList messages={read} peerJid={room} peerName="Клуб" />)
+  const rows = [...document.querySelectorAll<HTMLElement>('.msg')]
+  const stops = () => [...document.querySelectorAll<HTMLElement>('.msg-readers-button')].map(({ tabIndex }) => tabIndex)
+  expect(stops()).toEqual([-1, -1])
+  rows[0]!.focus()
+  press('Tab')
+  expect(stops()).toEqual([0, -1])
+  rows[1]!.focus()
+  expect(stops()).toEqual([-1, -1])
+})
+
 it('names a group message after who wrote it, not after who has his nick now', () => {
   const room = 'club@groups.a.test'
   unmount()

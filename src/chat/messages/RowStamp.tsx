@@ -61,6 +61,7 @@ function ReadersButton({ chat, message, open }: Pick<MessageRowProps, 'chat' | '
     <button
       type="button"
       className="msg-readers-button"
+      tabIndex={-1} // like the quote: see walkMessages
       title="Кто прочитал – список"
       aria-expanded={open}
       onClick={toggle}

@@ -39,6 +39,19 @@ export function pageMessages(event: KeyboardEvent<HTMLElement>): void {
   area?.scrollBy({ top: area.clientHeight * (key === 'PageUp' ? -0.9 : 0.9) })
 }
 
+/** Each text of a group may have one of them: Tab finds them only from their own row on, until it leaves that. */
+function openRow(row: HTMLElement): void {
+  const inside = row.querySelectorAll<HTMLElement>('.msg-quote, .msg-readers-button')
+  const setStops = (tabIndex: number) => inside.forEach((element) => (element.tabIndex = tabIndex))
+  const onLeave = ({ relatedTarget }: FocusEvent) => {
+    if (relatedTarget instanceof Node && row.contains(relatedTarget)) return
+    setStops(-1)
+    row.removeEventListener('focusout', onLeave)
+  }
+  setStops(0)
+  row.addEventListener('focusout', onLeave)
+}
+
 /** Messages without a mouse: the arrows walk from one to the next, Enter opens its menu, Space is a tap, Tab goes in. */
 export function walkMessages(event: KeyboardEvent<HTMLElement>): void {
   const { target, currentTarget: area, key, shiftKey } = event
@@ -49,8 +62,9 @@ export function walkMessages(event: KeyboardEvent<HTMLElement>): void {
     if (!(next instanceof HTMLElement)) return
     event.preventDefault()
     next.focus()
-  } else if (key === 'Tab' && !shiftKey) {
-    const quote = row?.querySelector<HTMLElement>('.msg-quote') // the only thing in it that Tab doesn't find itself
+  } else if (key === 'Tab' && !shiftKey && row) {
+    openRow(row)
+    const quote = row.querySelector<HTMLElement>('.msg-quote')
     if (!quote) return
     event.preventDefault()
     quote.focus()
