@@ -1,4 +1,5 @@
 import { log } from '@/core/log/logger'
+import { sameItems } from '@/core/sameItems'
 import { windowMode } from '@/core/window/windowMode'
 import { DanceDirector, type DanceWishes, type Demonstration, stillMoment } from '@/dancer/danceDirector'
 import { createDanceReader, type DanceReader } from '@/dancer/ear/danceReader'
@@ -29,8 +30,6 @@ const paletteNow = (): DancePalette => {
   const { gold, goldLight, paper } = palette
   return { gold: gold.rgb, goldLight: goldLight.rgb, paper: paper.rgb, lights: scheme === 'light' ? 0.4 : 1 }
 }
-
-const sameNames = (a: readonly string[], b: readonly string[]) => a.length === b.length && a.every((x, i) => x === b[i])
 
 function openStage(canvas: HTMLCanvasElement, order: StageFrame) {
   if (!canDrawElsewhere()) return undefined // the style is told all the same
@@ -66,7 +65,7 @@ export function startDance(
     if (palette !== shownPalette) frame.palette = paletteNow()
     shownPalette = palette
     const wanted = wishes()
-    if (!sameNames(wanted.names, names)) frame.names = names = wanted.names
+    if (!sameItems(wanted.names, names)) frame.names = names = wanted.names
     if (wanted.floor !== floor) frame.floor = floor = wanted.floor
     return stage?.draw(frame)
   }

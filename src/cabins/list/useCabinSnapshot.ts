@@ -4,6 +4,7 @@ import { knownCabins } from '@/cabins/list/knownCabins'
 import { NO_CABIN } from '@/cabins/musicRoomSnapshot'
 import { cabinSession } from '@/cabins/ports'
 import { perAccountStore } from '@/core/account/perAccount'
+import { sameItems } from '@/core/sameItems'
 import { sameData } from '@/core/session/contactList'
 
 /** The cabins, and what the open one is doing. `watchCabins` keeps it up to date. */
@@ -23,7 +24,7 @@ export function updateCabinSnapshot(): void {
     const known = old.get(row.jid)
     return known && sameData(known, row) ? known : row
   })
-  const isSameList = rows.length === before.rows.length && rows.every((row, place) => row === before.rows[place])
+  const isSameList = sameItems(rows, before.rows)
   const { room: current, voice, voiceLink, micOn, deafened, ptt, notice, error } = open
   const isVoiceBroken = voiceLink === 'reconnecting'
   const session = { current, voice, isVoiceBroken, micOn, deafened, ptt, notice, error }

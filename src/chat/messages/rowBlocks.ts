@@ -1,3 +1,4 @@
+import { sameItems } from '@/core/sameItems'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { compareMessages, indexOfMessage } from '@/core/session/messageOrder'
 import { sortedIndex } from '@/core/sortedIndex'
@@ -9,9 +10,6 @@ export interface Block {
   key: number
   messages: readonly ChatMessage[]
 }
-
-const sameRecords = <T>(a: readonly T[], b: readonly T[]) =>
-  a.length === b.length && a.every((item, n) => item === b[n])
 
 /**
  * The drawn messages in blocks; the same records where nothing changed. A message stays in the block that it came into:
@@ -39,9 +37,9 @@ export function regroup(blocks: readonly Block[], drawn: readonly ChatMessage[])
     ...newBlocks(0, oldestKept?.from ?? 0),
     ...kept.map(({ block, from, to }) => {
       const messages = drawn.slice(from, to)
-      return sameRecords(messages, block.messages) ? block : { key: block.key, messages }
+      return sameItems(messages, block.messages) ? block : { key: block.key, messages }
     }),
     ...newBlocks(newestKept?.to ?? 0, drawn.length),
   ]
-  return sameRecords(next, blocks) ? blocks : next
+  return sameItems(next, blocks) ? blocks : next
 }

@@ -1,4 +1,5 @@
 import { TELEGRAM_DOMAIN } from '@/core/deployment'
+import { errorText } from '@/core/errorText'
 import { browserFetchWithTimeout } from '@/core/net/browserFetch'
 import { isAllowedFetchUrl } from '@/core/net/fetchPolicy'
 import { nativeHttpFetch } from '@/core/net/nativeFetch'
@@ -10,7 +11,7 @@ import { isNativeAndroid } from '@/core/platform/nativeRuntime'
 const isDesktopShell = (bridge?: PlatformBridge) => ['win32', 'darwin', 'linux'].includes(bridge?.platform ?? '')
 
 function failureText(url: string, error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = errorText(error)
   if (!/failed to fetch|NetworkError|CORS|Load failed/i.test(message)) return message
   const host = URL.canParse(url) ? new URL(url).hostname : ''
   if (host === TELEGRAM_DOMAIN || host.endsWith(`.${TELEGRAM_DOMAIN}`))

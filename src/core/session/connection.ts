@@ -1,4 +1,5 @@
 import { bareJid } from '@/core/jid'
+import { sameItems } from '@/core/sameItems'
 import { isRoom, type Contact } from '@/core/session/contact'
 import type { ConnectionOperations, GetSession, SessionFields, SetSession } from '@/core/session/sessionState'
 
@@ -54,10 +55,9 @@ export function connectionOperations(set: SetSession, get: GetSession): Connecti
       const absent = withoutPresence(contact)
       return conn === 'online' ? withoutLiveRoom(absent) : absent
     })
-    const same = still.every((contact, index) => contact === contacts[index])
     set({
       ...change,
-      contacts: same ? contacts : still,
+      contacts: sameItems(still, contacts) ? contacts : still,
       unlisted: unlisted.map(withoutPresence),
       mucOccupantResources: {},
     })

@@ -1,5 +1,6 @@
 import { bareJid } from '@/core/jid'
 import { russianOrder } from '@/core/russianOrder'
+import { sameItems } from '@/core/sameItems'
 import { type Contact, isRosterContact, withCabinKind } from '@/core/session/contact'
 import { sortedIndex } from '@/core/sortedIndex'
 
@@ -112,6 +113,5 @@ export function mergeContactList(contacts: Contact[], list: readonly Contact[]):
     if (!merged.has(jid)) merged.set(jid, contact)
   }
   const next = sortContactsByActivity([...merged.values()])
-  const same = next.length === contacts.length && next.every((contact, place) => contact === contacts[place])
-  return same ? noteInOrder(contacts) : next
+  return sameItems(next, contacts) ? noteInOrder(contacts) : next
 }

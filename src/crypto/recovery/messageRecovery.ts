@@ -16,6 +16,7 @@ import { contactOf } from '@/core/session/contactOf'
 import { deletedWith } from '@/core/session/deletedHere'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
+import { wait } from '@/core/wait'
 import { encryptMessage } from '@/crypto/manager/encryptMessage'
 import { getRepairPhase, maybeAutoRepair } from '@/crypto/manager/omemoManager'
 import { canEncrypt } from '@/crypto/manager/readiness'
@@ -204,7 +205,7 @@ const askedAgain = new Set<string>()
 async function pauseOnce(message: string): Promise<boolean> {
   if (askedAgain.has(message) || askedAgain.size >= MAX_RUNNING) return false
   askedAgain.add(message)
-  await new Promise((resolve) => setTimeout(resolve, ATTEMPT_PAUSE_MS))
+  await wait(ATTEMPT_PAUSE_MS)
   return askedAgain.delete(message)
 }
 

@@ -1,6 +1,6 @@
 import { keptItems } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
-import { isRecord, parseJson } from '@/core/json'
+import { parseJson, recordOf } from '@/core/json'
 import { signal } from '@/core/signal'
 import { isBareJid, loadRoomRecipients, MAX_READERS, saveRoomRecipients } from '@/crypto/trust/roomRecipients'
 
@@ -24,7 +24,7 @@ const items = keptItems('tremzor.omemo.roomPeople', PREFIX, () => roomPeopleChan
 
 function readPeople(record: unknown): Others {
   const people: Others = new Map()
-  for (const [jid, word] of Object.entries(isRecord(record) ? record : {}))
+  for (const [jid, word] of Object.entries(recordOf(record)))
     if (isBareJid(jid) && WORDS.includes(word as Word)) people.set(jid, word as Word)
   return people
 }

@@ -1,4 +1,5 @@
 import { russianOrder } from '@/core/russianOrder'
+import { sameItems } from '@/core/sameItems'
 import { isDj } from '@/domvara/player/hostClock'
 import { held } from '@/domvara/state/heldBeside'
 import type { ShuttleParticipant } from '@/domvara/state/records'
@@ -29,7 +30,7 @@ export function refreshParticipants(): void {
     self: true,
   }
   const next = [me, ...others].map((one) => before.find((known) => isSame(known, one)) ?? one)
-  const isUnchanged = next.length === before.length && next.every((one, place) => one === before[place])
+  const isUnchanged = sameItems(next, before)
   const djLost = playback.djId !== null && !isDj() && !others.some(({ peerId }) => peerId === playback.djId)
   if (!isUnchanged || djLost !== getShuttleState().djLost)
     setShuttleState({ participants: isUnchanged ? before : next, djLost })

@@ -1,3 +1,4 @@
+import { sameItems } from '@/core/sameItems'
 import { saveShuttle } from '@/domvara/ports'
 import type { ShuttleChatMessage } from '@/domvara/state/records'
 import { newShuttleId } from '@/domvara/state/shuttleId'
@@ -24,7 +25,7 @@ export function receiveChat(messages: readonly ShuttleChatMessage[]): void {
   const { channelId, chat } = getShuttleState()
   if (!channelId) return
   const merged = mergeChat(chat, messages)
-  if (merged.length === chat.length && merged.every((message, place) => message === chat[place])) return
+  if (sameItems(merged, chat)) return
   setShuttleState({ chat: merged })
   void saveShuttle()
 }

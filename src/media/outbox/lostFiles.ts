@@ -1,5 +1,5 @@
 import { chatName } from '@/core/chatprefs/chatName'
-import { isRecord } from '@/core/json'
+import { recordOf } from '@/core/json'
 import { keepItem } from '@/core/keptStorage'
 import { showToast } from '@/core/notify/toast'
 import { parseItem } from '@/core/storedItem'
@@ -18,10 +18,7 @@ const keyOf = (owner: string) => `tremzorchat-films:${owner}`
 /** Those of this run. */
 const going = new Set<string>()
 
-function filesOf(owner: string): Record<string, string[]> {
-  const stored = parseItem(keyOf(owner))
-  return isRecord(stored) ? (stored as Record<string, string[]>) : {}
-}
+const filesOf = (owner: string) => recordOf(parseItem(keyOf(owner))) as Record<string, string[]>
 
 function note(owner: string, files: Record<string, string[]>): void {
   keepItem(keyOf(owner), Object.keys(files).length > 0 ? JSON.stringify(files) : null)

@@ -1,5 +1,6 @@
 import type { IDBPDatabase } from 'idb'
 import { keptDatabase } from '@/core/keptDatabase'
+import { sameItems } from '@/core/sameItems'
 import { withTimeout } from '@/core/withTimeout'
 import { isStoredNote, isStoredTrash, type Note, type NotesVault, type TrashedNote } from '@/notes/store/vaultFormat'
 
@@ -72,9 +73,6 @@ export async function readNoteRecords(account: string): Promise<NoteRecords & { 
   return { vault: { v: 1, notes, trash }, byId, order, save }
 }
 
-const sameOrder = (a: readonly string[], b: readonly string[]) =>
-  a.length === b.length && a.every((id, index) => id === b[index])
-
 /**
  * Brings the database to a vault and answers what is there then. It may stand at any of `befores`, while earlier
  * transactions run. This one begins at once.
@@ -106,7 +104,7 @@ export async function writeNoteRecords(
   const order = notes.map(({ id }) => id)
   const gone = new Set(befores.flatMap((before) => [...before.byId.keys()].filter((id) => !byId.has(id))))
   const requests: Promise<unknown>[] = [...gone].map((id) => records.delete([account, id]))
-  if (befores.some((before) => !sameOrder(order, before.order))) requests.push(state.put(order, orderKey(account)))
+  if (befores.some((before) => !sameItems(order, before.order))) requests.push(state.put(order, orderKey(account)))
   requests.push(state.put(save, saveKey(account)), putAll())
   const expected = { byId, order, save }
   onStart(expected)

@@ -1,3 +1,4 @@
+import { sameItems } from '@/core/sameItems'
 import { contactOf, isRoomJid } from '@/core/session/contactOf'
 import { signal } from '@/core/signal'
 import { wait } from '@/core/wait'
@@ -43,9 +44,6 @@ const readyListeners = signal()
 /** The shell itself stores the messages of the Signal mode. */
 const storable = (messages: readonly ChatMessage[]): ChatMessage[] =>
   messages.filter((message) => !isSignalModeMessage(message))
-
-const sameRecords = (a: readonly ChatMessage[], b: readonly ChatMessage[]): boolean =>
-  a.length === b.length && a.every((message, place) => message === b[place])
 
 // Writing
 
@@ -186,7 +184,7 @@ function takeStoredChats(owner: string, stored: Chats) {
   storeTexts(useSession.setState, useSession.getState, merged)
   for (const chatKey of Object.keys(merged)) noteAllThere(peerOfKey(owner, chatKey))
   for (const [chatKey, list] of Object.entries(useSession.getState().messages))
-    if (list.length && isChatOf(owner, chatKey) && !sameRecords(storable(list), stored[chatKey] ?? []))
+    if (list.length && isChatOf(owner, chatKey) && !sameItems(storable(list), stored[chatKey] ?? []))
       scheduleChatHistorySave(owner, chatKey)
 }
 

@@ -1,6 +1,6 @@
 import { perAccount } from '@/core/account/perAccount'
 import { keepItem, keepItemAnyway } from '@/core/keptStorage'
-import { isRecord } from '@/core/json'
+import { recordOf } from '@/core/json'
 import { bareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
@@ -41,10 +41,7 @@ const ANSWER_MS = 2000
 
 const keyOf = (account: string) => `tremzorchat-read-untold:${account}`
 
-function untold(account: string): Marks {
-  const stored = parseItem(keyOf(account))
-  return isRecord(stored) ? (stored as Marks) : {}
-}
+const untold = (account: string) => recordOf(parseItem(keyOf(account))) as Marks
 
 function keep(account: string, marks: Marks): void {
   const kept = Object.entries(marks).slice(-KEPT)

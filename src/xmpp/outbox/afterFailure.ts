@@ -1,3 +1,4 @@
+import { errorText } from '@/core/errorText'
 import {
   ConnectionChanged,
   DeliveryRefused,
@@ -50,7 +51,7 @@ function waitAfter(error: unknown, at: number): OutboxState | undefined {
  */
 export function afterFailure(before: OutboxItem, failure: unknown, circumstances: Circumstances): Outcome {
   const { online, hasNews, isElsewhere, now, rand } = circumstances
-  const error = failure instanceof Error ? failure.message : String(failure)
+  const error = errorText(failure)
   const item = { ...before, error, omemoBlocked: failure instanceof TextOmemoUnavailable }
   const waits = (before.waits ?? 0) + 1
   const state = waitAfter(failure, hasNews ? now : now + retryDelayMs(waits, rand))

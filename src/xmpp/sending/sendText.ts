@@ -1,4 +1,4 @@
-import { userErrorText } from '@/core/errorText'
+import { errorText, userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
@@ -54,7 +54,7 @@ async function sendDirect(account: string, item: OutboxItem, isNew: boolean): Pr
   try {
     await transmitEncryptedText(item)
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = errorText(error)
     patchOwnMessage(item.id, { receipt: 'failed', sendError: userErrorText(error) })
     sendProgressStore.getState().finishError(item.to, message)
     log.error('msg', 'SEND_FAIL', { id: item.id, ephemeral: true, error: message })

@@ -1,4 +1,5 @@
 import { countOf } from '@/core/countOf'
+import { errorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { dateByLeaving, placeByConfirmation } from '@/core/places/ownPlaces'
@@ -214,7 +215,7 @@ export async function transmitEncryptedText(item: OutboxItem, markWireAttempted?
   try {
     await unlessLineBreaks(() => transmit(item, markWireAttempted))
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = errorText(error)
     sendProgressStore.getState().addLog(item.to, `Не ушло: ${message}`, 'warn')
     log.warn('msg', 'SEND_ATTEMPT_FAIL', { id: item.id, error: message, attempt: item.attempts + 1 })
     throw error
