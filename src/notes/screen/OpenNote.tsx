@@ -173,9 +173,7 @@ function NoteView({ note }: { note: Note }) {
           kind="plain"
           icon="trash"
           disabled={blocked}
-          data-farewell
-          // The next note stands there at once: a key that is held would take that too.
-          onKeyDown={(event) => event.repeat && event.preventDefault()}
+          data-farewell // the next note stands there at once
           onClick={() => trashOpenNote(workspace)}
         >
           В корзину
