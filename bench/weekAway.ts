@@ -80,7 +80,7 @@ async function readBare(space: Space): Promise<number> {
 export async function timeUntilCounted(page: Page, texts: number): Promise<{ time: number; started: number }> {
   const started = await untilMarker(page, 'MAM_CATCHUP_START')
   const allAreCounted = (all: number) =>
-    [...document.querySelectorAll('.chat-unread-badge')]
+    [...document.querySelectorAll('.chat-row .ui-badge')]
       .map(({ ariaLabel }) => Number(ariaLabel!.replaceAll(/\D/g, '')))
       .reduce((sum, unread) => sum + unread, 0) === all
   await page.waitForFunction(allAreCounted, texts, { polling: 50, timeout: 120_000 })

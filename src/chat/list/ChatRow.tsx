@@ -83,7 +83,11 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
           <UnsentMark jid={jid} isRoom={isRoom(contact)} />
           {time && <span className="chat-row-time">{time}</span>}
           {unread > 0 ? (
-            <span className="chat-unread-badge" role="img" aria-label={`непрочитанных: ${unread}`}>
+            <span
+              className={`ui-badge${muted ? ' ui-badge-muted' : ''}`}
+              role="img"
+              aria-label={`непрочитанных: ${unread}`}
+            >
               {unreadBadgeText(unread)}
             </span>
           ) : (

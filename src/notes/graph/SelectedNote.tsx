@@ -32,7 +32,7 @@ export function SelectedNote(props: SelectedNoteProps) {
         <button
           key={other.id}
           type="button"
-          className="notes-connection"
+          className="notes-jump"
           onClick={() => (excerpt ? onOpen(excerpt.id, excerpt) : onOpen(other.id))}
         >
           <span>
