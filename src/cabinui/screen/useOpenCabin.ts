@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useSyncExternalStore } from 'react'
 import { cabinRoomPeople, cabinScreenState, onCabinScreenState, tresicNicks } from '@/cabinmedia/state/cabinMediaState'
 import { isTresicSource, onTresicSource } from '@/cabinmedia/state/computerSoundFlag'
 import { isSpaceHeadUnlocked, onSpaceHeadChange } from '@/cabins/head/masterPassword'
@@ -8,6 +8,7 @@ import { onTresicStatus, tresicStatus } from '@/cabins/tresicStatus'
 import { useTresicSnapshot } from '@/cabinui/useTresicSnapshot'
 import { bareJid } from '@/core/jid'
 import { isMobileShell } from '@/core/platform/detect'
+import { onResize } from '@/core/platform/useMobileShell'
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { isCircleCabin } from '@/xmpp/rooms/roomJid'
@@ -18,15 +19,7 @@ const COMPACT_PX = 1000
 const isCompact = () => isMobileShell() || innerWidth <= COMPACT_PX
 
 /** On phones, and wherever people and chat don't fit beside each other. */
-function useCompactLayout(): boolean {
-  const [compact, setCompact] = useState(isCompact)
-  useEffect(() => {
-    const look = () => setCompact(isCompact())
-    window.addEventListener('resize', look)
-    return () => window.removeEventListener('resize', look)
-  }, [])
-  return compact
-}
+const useCompactLayout = () => useSyncExternalStore(onResize, isCompact)
 
 const hasComputerSound = () => tresicStatus().sending || tresicStatus().hearing
 

@@ -149,8 +149,8 @@ export class PeerMediaSession {
   }
 
   /** After a wait: nothing may be done any more for a session that ended meanwhile. */
-  assertOpen(message = OVER): void {
-    if (this.isClosed) throw new Error(message)
+  assertOpen(): void {
+    if (this.isClosed) throw new Error(OVER)
   }
 
   /** Opens the microphone, and the camera with `video`. Rejects with a text for the user. */

@@ -1,7 +1,8 @@
 import { useSyncExternalStore } from 'react'
 import { isMobileShell } from '@/core/platform/detect'
 
-function onResize(listener: () => void): () => void {
+/** The answer ends the subscription. */
+export function onResize(listener: () => void): () => void {
   window.addEventListener('resize', listener)
   return () => window.removeEventListener('resize', listener)
 }

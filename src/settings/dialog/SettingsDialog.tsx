@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { reportLocalError } from '@/core/log/errorJournal'
 import { isMobileShell } from '@/core/platform/detect'
+import { onResize } from '@/core/platform/useMobileShell'
 import { useSettings } from '@/core/settings/settingsStore'
 import { Chip } from '@/look/controls/Chip'
 import { Late } from '@/look/controls/Late'
@@ -12,10 +13,6 @@ import './settings.css'
 
 const NARROW = '(max-width: 720px)' // there a roomy dialog fills the window
 
-function onResize(listener: () => void): () => void {
-  window.addEventListener('resize', listener)
-  return () => window.removeEventListener('resize', listener)
-}
 const isNarrow = () => window.matchMedia(NARROW).matches
 
 interface NavigationProps {

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { isCompactDesktopWindow } from '@/core/platform/detect'
+import { onResize } from '@/core/platform/useMobileShell'
 import { serviceTitles } from '@/core/serviceTitles'
 import { EmblemIcon, Icon } from '@/look/icons/Icon'
 import { ContextMenu } from '@/look/menu/ContextMenu'
@@ -74,11 +75,9 @@ function MoreServices({ lit, onOpen }: { lit: boolean; onOpen: DesktopRailProps[
   const at = anchor?.getBoundingClientRect()
   useEffect(() => {
     if (!open) return undefined
-    const close = () => {
+    return onResize(() => {
       if (!isCompactDesktopWindow()) setAnchor(null)
-    }
-    window.addEventListener('resize', close)
-    return () => window.removeEventListener('resize', close)
+    })
   }, [open])
   return (
     <>
