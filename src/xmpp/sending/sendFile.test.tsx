@@ -77,6 +77,15 @@ test('the link goes inside the encrypted text, and the bubble shows the own copy
   expect(getBlobUrl(message!.id)).toMatch(/^blob:/)
 })
 
+test('a group’s copy that comes before the confirmation shows the own file, and so does a second try', async () => {
+  const shown: unknown[] = []
+  const send = () => Promise.resolve(void shown.push(getBlobUrl('m1')))
+  setXmpp({ ...newClient(), send } as unknown as XmppClient)
+  for (const name of ['a.png', 'a.png'])
+    await sendFileMessage(boris, new Blob(['x']) as LeavingFile, name, 'image/png', { existingId: 'm1' })
+  expect(shown).toEqual([expect.stringMatching(/^blob:/), shown[0]])
+})
+
 test('a film whose upload outlives the connection goes over the next one, unless somebody else signs in', async () => {
   const film = new Blob(['x']) as LeavingFile
   duringUpload = () => setXmpp(newClient())

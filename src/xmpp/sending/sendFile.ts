@@ -17,7 +17,7 @@ import { encodeMediaDescriptor } from '@/xmpp/receiving/mediaDescriptor'
 import { markReadIfOnScreen, quoteFields } from '@/xmpp/sending/ownMessages'
 import { noteWrittenTo } from '@/xmpp/roster/familiarNames'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
-import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
+import { getBlobUrl, rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 import { encryptedTextStanza } from '@/xmpp/sending/textStanza'
 import { roomReaders } from '@/xmpp/sending/roomReaders'
 
@@ -147,6 +147,11 @@ export async function sendFileMessage(
     checkWanted() {
       if (!isWanted()) throw new Error('Файл больше не нужен')
     },
+    beforeMessage() {
+      options.beforeMessage?.()
+      // A group's copy may show the message before the server has confirmed it: nobody downloads what he has here.
+      if (!skipAdd) rememberBlobUrl(id, getBlobUrl(id) ?? URL.createObjectURL(file), file.size)
+    },
   }
   const { id, group, name, mime, mediaKind, replyTo } = out
   log.info('upload', 'sendFileMessage start', { name, mime, size: file.size, peer, mediaKind, wantE2ee: true, group })
@@ -164,8 +169,7 @@ export async function sendFileMessage(
   log.info('upload', 'sent', { kind, encrypted: true })
   checkAccount()
   if (skipAdd) patchOwnMessage(id, { mediaUrl: link, body: link, encrypted: true })
-  else {
-    rememberBlobUrl(id, URL.createObjectURL(file), file.size)
+  else
     addMessage({
       id,
       from: bareJid(account),
@@ -182,6 +186,5 @@ export async function sendFileMessage(
       ...quoteFields(replyTo),
       ...(!group && { receipt: 'sent' }),
     })
-  }
   markReadIfOnScreen(peer) // an upload takes a while, and a forwarded file goes to a chat that isn't open
 }
