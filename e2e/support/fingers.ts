@@ -118,10 +118,13 @@ export async function pinch(page: Page, target: Target, from: number, to: number
   await touch(page, 'touchEnd')
 }
 
+/** A hand is as fast on a busy machine: it is seen at fewer places there. */
 async function glide(ms: number, move: (done: number) => Promise<void>): Promise<void> {
-  for (let step = 1; step <= 10; step++) {
-    await move(step / 10)
+  const began = Date.now()
+  for (let done = 0; done < 1;) {
     await pause(ms / 10)
+    done = Math.min(1, (Date.now() - began) / ms)
+    await move(done)
   }
 }
 
