@@ -37,6 +37,8 @@ export default defineConfig(({ command, mode }) => {
     test: {
       pool: 'threads', // each file gets modules of its own: shared ones are faster, but fail by the order of the files
       testTimeout: 90_000, // a busy machine is no failure
+      expect: { poll: { timeout: 15_000 } },
+      setupFiles: ['./src/core/testing/patience.ts'],
       silent: 'passed-only', // the log writes to the console
       // What it writes as a test ends may come too late for the report. That is no failure.
       onUnhandledError: ({ name, message }) =>
@@ -61,7 +63,7 @@ export default defineConfig(({ command, mode }) => {
             environment: 'happy-dom',
             environmentOptions: { happyDOM: { settings: { fetch: { disableSameOriginPolicy: true } } } },
             globalSetup: './space/forUnitTests.ts',
-            setupFiles: ['./space/webSocket.ts', './space/patience.ts'],
+            setupFiles: ['./space/webSocket.ts'],
           },
         },
       ],

@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 
-/** Vitest gives up after a second, and a server on a busy machine answers later. */
+/** Vitest gives up after a second, and a busy machine may need longer for a single step. */
 const PATIENCE_MS = 15_000
 
 const { waitFor, waitUntil } = vi
