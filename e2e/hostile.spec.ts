@@ -1,12 +1,13 @@
 import type { ConsoleMessage, Page } from '@playwright/test'
 import { domain } from '../space/server'
+import { patience } from './support/conditions'
 import { damagedRecord, damagedStanza, damagedValue, fuzz } from './support/damage'
 import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
 import { react } from './support/reactions'
 import { signIn } from './support/signIn'
 
-test.describe.configure({ timeout: 60_000 + 30_000 * fuzz.times })
+test.describe.configure({ timeout: (60_000 + 30_000 * fuzz.times) * patience })
 
 /** The smallest picture. */
 const dot = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64')
