@@ -1,5 +1,5 @@
 import { devices, type Page } from '@playwright/test'
-import { hold, middleOf, pinch, swipe, tap, touch } from './support/fingers'
+import { middleOf, pinch, swipe, tap, touch } from './support/fingers'
 import { expect, test } from './support/journey'
 import { giveKeyboard } from './support/keyboard'
 import { message } from './support/messages'
@@ -121,7 +121,8 @@ test('a microphone that opens after the finger has gone records nothing', async 
   await page.addInitScript(() => {
     const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
     navigator.mediaDevices.getUserMedia = async (wishes) => {
-      await new Promise((done) => setTimeout(done, 1000)) // he is asked, or the headset wakes up
+      document.title = 'microphone asked'
+      await new Promise((done) => addEventListener('pointerup', done, { once: true })) // the headset only wakes up
       const stream = await open(wishes)
       document.title = 'microphone open'
       return stream
@@ -130,7 +131,9 @@ test('a microphone that opens after the finger has gone records nothing', async 
   await page.reload()
   await signInWithKeys(page, anna)
   await tap(page, page.getByRole('button', { name: 'Избранное' }))
-  await hold(page, page.getByRole('button', { name: 'Голосовое', exact: true }), 500)
+  await touch(page, 'touchStart', await middleOf(page.getByRole('button', { name: 'Голосовое', exact: true })))
+  await expect(page).toHaveTitle('microphone asked')
+  await touch(page, 'touchEnd')
   await expect(page).toHaveTitle('microphone open')
   await page.getByLabel('Сообщение').fill('Пишу дальше')
   await expect(page.locator('.recording')).toBeHidden()
