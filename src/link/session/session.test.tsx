@@ -166,6 +166,16 @@ describe('by request', () => {
     expect(anna.session()).toMatchObject({ phase: 'ask', note }) // before a word of his could reach her
   })
 
+  test('whoever is stopped a minute after the start isn’t asked to try again', async () => {
+    stopClock()
+    await runSession()
+    anna.openChannel()
+    vi.advanceTimersByTime(59_000)
+    anna.closeChannel() // his goodbye takes longer
+    vi.advanceTimersByTime(1000)
+    expect(anna.session().phase).toBe('up')
+  })
+
   test('another line to the server leaves it alone', async () => {
     await runSession()
     const before = boris.session()

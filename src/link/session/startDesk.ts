@@ -1,4 +1,4 @@
-import { getDeskState } from '@/link/desk/deskState'
+import { useDeskState } from '@/link/desk/deskState'
 import { acceptsDeskSignal } from '@/link/desk/reconnectWindow'
 import type { TrustedDeskContext } from '@/link/desk/deskLink'
 import { applyDeskSignal, type DeskSignalAction } from '@/link/desk/signalling'
@@ -10,7 +10,7 @@ import { linkReconnectWindow, offerRetry } from '@/link/session/reconnect'
 import { sendFromHere } from '@/link/session/send'
 import { linkSessionDisplay } from '@/link/session/sessionDisplay'
 import { getLinkSession } from '@/link/session/sessionState'
-import { captureWork, sessionRoute, whileSessionRuns, work } from '@/link/session/sessionWork'
+import { captureWork, sessionRoute, stopBeside, whileSessionRuns, work } from '@/link/session/sessionWork'
 import { isTrustedContextValid } from '@/link/session/trustedContext'
 
 const MAX_QUEUED_SIGNALS = 40
@@ -29,12 +29,17 @@ function endUnlessOpened(): void {
   const isCurrent = captureWork()
   const timer = setTimeout(() => {
     const session = getLinkSession()
-    if (!isCurrent() || session.phase !== 'up' || getDeskState().open) return
+    if (!isCurrent() || session.phase !== 'up') return
     const note = 'Канал Link не открылся.'
     if (session.caller && linkSessionDisplay(session) === 'window') offerRetry(note)
     else endSessionWith(note)
   }, OPENING_MS)
-  whileSessionRuns('opening', () => clearTimeout(timer))
+  // From then on a channel that closes is a lost connection, or the other one's goodbye is on its way.
+  const ignore = useDeskState.subscribe(({ open }, before) => open && !before.open && stopBeside('opening'))
+  whileSessionRuns('opening', () => {
+    clearTimeout(timer)
+    ignore()
+  })
 }
 
 /** The session is up: connects the two screens. */

@@ -32,17 +32,23 @@ function deskRecorder() {
     signals: [] as string[],
     tell: (_event: 'down' | 'up') => {},
   }
-  vi.doMock('@/link/desk/transport', () => ({
-    startDeskTransport: (request: DeskStartRequest) => {
-      desk.runs = true
-      desk.starts.push(request)
-      return Promise.resolve()
-    },
-    stopDeskTransport: () => void (desk.runs = false),
-    hasDeskTransport: () => desk.runs,
-    isDeskOfferer: () => true,
-    setDeskLinkHook: (tell: typeof desk.tell) => void (desk.tell = tell),
-  }))
+  vi.doMock('@/link/desk/transport', async () => {
+    const { resetDeskState } = await import('@/link/desk/deskState')
+    return {
+      startDeskTransport: (request: DeskStartRequest) => {
+        desk.runs = true
+        desk.starts.push(request)
+        return Promise.resolve()
+      },
+      stopDeskTransport() {
+        desk.runs = false
+        resetDeskState()
+      },
+      hasDeskTransport: () => desk.runs,
+      isDeskOfferer: () => true,
+      setDeskLinkHook: (tell: typeof desk.tell) => void (desk.tell = tell),
+    }
+  })
   vi.doMock('@/link/desk/signalling', () => ({
     applyDeskSignal: ({ action, body }: { action: string; body: string }) => void desk.signals.push(action + body),
     restartDeskIce: () => Promise.resolve(true),
@@ -133,6 +139,7 @@ export async function startDevice(name: string, desktop: boolean) {
     allowPassword: (on: boolean) => enableEnrolledPassword(jid, on),
     session: state.getLinkSession,
     openChannel: () => patchDeskState({ open: true }),
+    closeChannel: () => patchDeskState({ open: false }),
     /** Any packet, as a program of one's own would send it. */
     sends: (to: string, action: LinkAction, sid: string, body?: object | string, as: LinkKind = kind) =>
       sendLinkPacket(to, {
