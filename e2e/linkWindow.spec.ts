@@ -113,7 +113,7 @@ test('whoever is called while he helps writes to the caller, and not at the othe
 
   const stopped = press(there, 'Остановить')
   while (await keys.isVisible()) await here.keyboard.press('ArrowLeft')
-  await here.keyboard.type('parol', { delay: 80 })
+  await Promise.all(Array.from('parol', (letter) => here.keyboard.press(letter))) // without a pause, however busy the machine is
   await stopped
   const field = here.getByLabel('Сообщение', { exact: true })
   await expect(field).toBeFocused()
