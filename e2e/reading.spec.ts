@@ -266,35 +266,50 @@ test('whoever takes the phone out of the pocket reads on where he was', async ({
   await expect(page.locator('.msgs-unread + .msg')).toContainText(/Вечер [12]\d/)
 })
 
-test('whoever answers in the middle of reading goes on there the next time, until he has seen the rest', async ({
-  people,
-}) => {
-  const [anna, boris] = await people('anna', 'boris')
-  const page = await anna.opens({ viewport: { width: 390, height: 844 }, hasTouch: true })
-  await signIn(page, anna)
-  const texts = Array.from({ length: 60 }, (_, n) => `Новость ${n + 1}`)
-  await write(await boris.connects(), anna.jid, texts)
-  const row = page.getByRole('button', { name: boris.name }).first()
-  const back = page.getByRole('button', { name: 'Назад' }).first()
-  const line = list(page).getByText('Непрочитанные')
-  await row.getByLabel('непрочитанных: 60').click()
-  await expect(line).toBeInViewport()
-  await page.getByLabel('Сообщение').fill('Приду')
-  await tap(page, page.getByRole('button', { name: 'Отправить' }))
-  await expect(list(page).getByText('Приду')).toBeInViewport()
-  await back.click()
-  await expect(row).toContainText('Приду')
-  await expect(row.getByLabel(/непрочитанных/)).toHaveCount(0)
+for (const [what, leaveOff] of [
+  [
+    'answers',
+    async (page: Page) => {
+      await page.getByLabel('Сообщение', { exact: true }).fill('Новость 61?')
+      await page.getByRole('button', { name: 'Отправить' }).click()
+    },
+  ],
+  [
+    'looks for something',
+    async (page: Page) => {
+      await page.getByRole('button', { name: 'Поиск по сообщениям' }).click()
+      await page.getByRole('search').getByRole('searchbox').fill('Новость 60')
+    },
+  ],
+] as const)
+  test(`whoever ${what} in the middle of reading goes on there the next time, until he has seen the rest`, async ({
+    people,
+  }) => {
+    const [anna, boris, vera] = await people('anna', 'boris', 'vera')
+    const page = await anna.opens({ viewport: { width: 1200, height: 700 } })
+    await signIn(page, anna)
+    const texts = Array.from({ length: 60 }, (_, n) => `Новость ${n + 1}`)
+    await write(await boris.connects(), anna.jid, texts)
+    const row = page.getByRole('button', { name: boris.name })
+    const other = page.getByRole('button', { name: vera.name })
+    const line = list(page).getByText('Непрочитанные')
+    const last = list(page).getByText('Новость 60', { exact: true })
+    await row.getByLabel('непрочитанных: 60').click()
+    await expect(line).toBeInViewport()
+    await leaveOff(page)
+    await expect(last).toBeInViewport()
+    await expect(row.getByLabel(/непрочитанных/)).toHaveCount(0)
+    await other.click()
 
-  await row.click()
-  await expect(line).toBeInViewport()
-  await expect(page.locator('.msgs-unread + .msg')).toContainText(/Новость [12]\d/)
-  await tap(page, page.getByRole('button', { name: 'В конец диалога' }))
-  await expect(list(page).getByText('Приду')).toBeInViewport()
-  await back.click()
-  await row.click()
-  await expect(list(page).getByText('Приду')).toBeInViewport()
-})
+    await row.click()
+    await expect(line).toBeInViewport()
+    await expect(page.locator('.msgs-unread + .msg')).toContainText(/Новость [12]\d/)
+    await page.getByRole('button', { name: 'В конец диалога' }).click()
+    await expect(last).toBeInViewport()
+    await other.click()
+    await row.click()
+    await expect(last).toBeInViewport()
+  })
 
 test('a chat that is opened before the archive has told what came goes to where that begins', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')

@@ -6,7 +6,6 @@ import { bareJid, sameBareJid } from '@/core/jid'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { noteStanding } from '@/core/session/standing'
-import { leaveOff } from '@/core/session/unread'
 
 /** A found message: its chat and its `messageIdentity`. */
 export interface MessageHit {
@@ -26,10 +25,7 @@ export function openChat(jid: string, hit?: MessageHit): boolean {
     closeChatSearch()
     const searchTarget = { account: bareJid(account), peer, messageKey: hit.messageKey, requestId: ++requests }
     patchChatScreen({ searchTarget, membersOpen: false })
-    if (contact.unread) {
-      noteStanding(peer, () => undefined) // he came for that text, not for the news
-      leaveOff(peer)
-    }
+    if (contact.unread) noteStanding(peer, () => undefined) // he came for that text, not for the news
   } else {
     // Who was sought is found: a list that stays narrowed would hide whoever writes now. After a message one may want the next.
     const { listQuery } = useChatScreen.getState()

@@ -183,6 +183,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   }
 
   const showTarget = (wanted: SearchTarget) => {
+    if (findContact(useSession.getState().contacts, peer)?.unread) readSoFar(peer)
     held.current = undefined
     sticks.current = false
     leftSearch.current = false

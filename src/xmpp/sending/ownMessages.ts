@@ -49,7 +49,7 @@ export function ownMessageRecord(account: string, item: OutboxItem, receipt: Rec
   }
 }
 
-/** To be called before an own text takes the view to the end. */
+/** To be called before an own text takes the view to the end, or a search to what it found. */
 export function readSoFar(peer: string): void {
   const standing = standingIn(peer)
   const seen = standing === 'end' ? undefined : standing()
