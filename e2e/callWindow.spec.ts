@@ -125,7 +125,7 @@ test('a camera and a screen join the talk, and no button moves', async ({ people
   await press(there, 'В чат – звонок продолжается')
   await expect(there.getByText('Виден ваш экран')).toBeVisible()
   await there.getByRole('button', { name: 'Остановить показ экрана' }).click()
-  await expect(there.getByText('Виден ваш экран')).toBeHidden()
+  await expect(there.getByText('Вас видно')).toBeVisible()
   await there.getByRole('button', { name: 'Развернуть звонок' }).click()
   await press(there, 'Выключить камеру')
   await expect(card(here)).toContainText('Звонок · На линии')
