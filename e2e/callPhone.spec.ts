@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { inAndroidApp } from './support/androidApp'
+import { createCabin, openSection, rowOf } from './support/cabinScreens'
 import { card, chatWith, moves } from './support/callPage'
 import { expect, test } from './support/journey'
 
@@ -38,4 +39,14 @@ test('in the Android app a call leads its sound to the headset and shows the pho
   await expect(phone.getByRole('button', { name: 'Показать экран' })).toBeEnabled()
   await expect(card(there)).toContainText('Звонок · На линии')
   expect(await phone.evaluate(() => window.phone.calls)).toContain('ScreenCapture.stop')
+
+  // As a bar it leaves the buttons of a cabin within reach.
+  await press(phone, 'В чат – звонок продолжается')
+  await press(phone, 'Назад к списку')
+  await openSection(phone)
+  await createCabin(phone, 'Гостиная')
+  await rowOf(phone, 'Гостиная').click()
+  await press(phone, 'Чат каюты')
+  await press(phone, 'Выйти из каюты')
+  await expect(phone.locator('html')).toHaveAttribute('data-call-pip', '1')
 })
