@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { forgetAccountValues } from '@/core/account/perAccount'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { NS } from '@/core/namespaces'
 import { CONTROL_NS } from '@/core/protocol/controlPayload'
 import { encodeRecoveryReplacement } from '@/core/protocol/recoveryPayload'
@@ -211,6 +212,28 @@ test('what a friend wrote before this device was there stands locked in its plac
   const shown = ['twice', '🔒 old', '🔒 own', 'new']
   expect(await read(catchUpArchive)).toEqual(shown)
   expect(await read(catchUpArchive, readBackwards, () => fetchMamHistory(boris))).toEqual(shown)
+})
+
+test('what was written in a group for others stands locked after a reload, but for what is older than one’s coming', async () => {
+  plug(encryption.decryptMessage, async (message) => {
+    const text = message.getChild('encrypted')!.getChildText('payload')!
+    return text === 'closed' ? { is: 'closed', why: 'no key', hint: '' } : { is: 'text', text }
+  })
+  const forClara = (id: string) => {
+    const message = sayIn(room, id, 'closed')
+    message.getChild('encrypted')!.getChild('header')!.getChild('key')!.attrs.jid = 'clara@kavinta.test'
+    return message
+  }
+  session().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  archive.stampOf = (n) => new Date(NOON + n * 1000).toISOString()
+  archive.messages = [forClara('before'), sayIn(room, 'a'), forClara('for others'), sayIn(room, 'b')]
+  useChatPrefs.getState().patch(room, { since: NOON + 1000 })
+  await readBackwards(room)
+  expect(messagesWith(room).map(({ id, omemoError }) => (omemoError ? `🔒 ${id}` : id))).toEqual([
+    'a',
+    '🔒 for others',
+    'b',
+  ])
 })
 
 test('a page shows what the peer has read', async () => {

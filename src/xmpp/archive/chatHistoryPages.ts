@@ -209,10 +209,15 @@ async function parsePage(
     if (!closed.has(message)) return [message]
     const copy = findLaterCopy(message, page.messages, chat)
     if (copy) return [atEntry(copy, { by: archive, id: assignedId(message, archive) ?? '' }, message.ts)]
-    return isToldAgain(message, opened, chat) ? [{ ...message, fromArchive: true }] : []
+    const isMeant = !group || message.ts >= cameTo(chat, account)
+    return isMeant && isToldAgain(message, opened, chat) ? [{ ...message, fromArchive: true }] : []
   })
   return page
 }
+
+/** When the user came to the group, or this device to him: nobody meant him with what stands before. */
+const cameTo = (group: string, account: string): number =>
+  useChatPrefs.getState().get(group).since ?? useChatPrefs.getState().get(account).since ?? Infinity
 
 /**
  * Whether a text without a key for this device is shown locked. The catch-up tells of each once, and a page without a

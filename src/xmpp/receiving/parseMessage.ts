@@ -87,7 +87,8 @@ function notOpened(envelope: Envelope, options: ParseOptions, failure: DecryptFa
   const isSilent = mine ? copy !== undefined : options.occasion === 'past' && why !== 'decision'
   if (isSilent && !isRequested(envelope)) {
     if (copy) return { kind: 'known', msg: copy }
-    const text = why === 'no key' && !envelope.group ? CLOSED_HINTS.lost : ''
+    const told = envelope.group ? whyWithoutKey(envelope) : CLOSED_HINTS.lost
+    const text = (why === 'no key' && told) || ''
     return { kind: 'closed', msg: toMessage(envelope, options, { text, failure, why }) }
   }
   if (failure === 'failed') log.info('omemo', 'не открылось сообщение', { peer: sender, why, hint })
