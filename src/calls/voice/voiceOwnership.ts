@@ -69,6 +69,9 @@ let currentVoiceOwnership: VoiceOwnership | null = null
 /** Something on this device has the voice, or asks for it. */
 export const isVoiceHere = (): boolean => currentVoiceOwnership !== null
 
+/** The user speaks on another device now. A server that decides between them says so itself. */
+export const loseVoice = (): void => currentVoiceOwnership?.lose('replaced')
+
 /**
  * Takes the voice for a call or a room; whatever had it on this device loses it at once. `onLost` is final, except that
  * a room with `allowReconnect` may `resume` after "connection". Rejects with a text for the user.
