@@ -10,6 +10,11 @@ export interface ChatPrefEntry {
   /** The last text of somebody else that was read. */
   readUpToId?: string
   readUpToTs?: number
+  /** Where something took the user past texts that he hasn't seen, as his own answer does: there he reads on. */
+  leftAtId?: string
+  leftAtTs?: number
+  /** The newest text then. */
+  leftNewestId?: string
   /** When the user entered this group here, or when this account came to the device: the past is no news. */
   since?: number
   /** The newest own message that the peer has seen. */
@@ -57,6 +62,9 @@ const FIELDS: Readonly<Record<keyof ChatPrefEntry, Kept>> = {
   unreadToId: { is: 'string', reading: true },
   readUpToId: { is: 'string', reading: true },
   readUpToTs: { is: 'number', reading: true, rises: true },
+  leftAtId: { is: 'string', reading: true },
+  leftAtTs: { is: 'number', reading: true },
+  leftNewestId: { is: 'string', reading: true },
   since: { is: 'number', decided: true, reading: true, rises: true },
   peerReadUpToTs: { is: 'number', reading: true, rises: true },
   pinned: { is: 'boolean', decided: true },

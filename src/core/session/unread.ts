@@ -226,22 +226,30 @@ export function keepMark(
 /** How far each chat was read when its user came to it, and when that was. */
 const visits = perAccount(() => new Map<string, ChatPrefEntry & { cameAt: number }>())
 
-/** Where something took the user past texts that he hasn't seen, as his own answer does: there he reads on. */
-const leftOff = perAccount(() => new Map<string, Pick<ChatPrefEntry, 'readUpToId' | 'readUpToTs' | 'unreadToId'>>())
+/** How far he had seen the chat when something took him past the rest. */
+function leftAt(peer: string): ChatPrefEntry | undefined {
+  const { leftAtId, leftAtTs } = prefs().get(peer)
+  return leftAtTs === undefined ? undefined : { readUpToId: leftAtId, readUpToTs: leftAtTs }
+}
+
+function setLeftAt(peer: string, { readUpToId, readUpToTs = 0 }: ChatPrefEntry): void {
+  prefs().patch(peer, { leftAtId: readUpToId, leftAtTs: readUpToTs, leftNewestId: prefs().get(peer).unreadToId })
+}
 
 /** He goes to the end from here, or to a text that he looked for. Whoever answers what came since then talks on. */
 export function leaveOff(peer: string): void {
-  const { unread, unreadToId, readUpToId, readUpToTs } = prefs().get(peer)
-  const before = leftOff().get(bareJid(peer))
-  if (unread) leftOff().set(bareJid(peer), { readUpToId, readUpToTs, ...before, unreadToId })
-  else if (before?.unreadToId !== unreadToId) forgetLeftOff(peer)
+  const entry = prefs().get(peer)
+  if (entry.unread) setLeftAt(peer, leftAt(peer) ?? entry)
+  else if (entry.leftNewestId !== entry.unreadToId) forgetLeftOff(peer)
 }
 
-export const forgetLeftOff = (peer: string): void => void leftOff().delete(bareJid(peer))
+export function forgetLeftOff(peer: string): void {
+  if (leftAt(peer)) prefs().patch(peer, { leftAtId: undefined, leftAtTs: undefined, leftNewestId: undefined })
+}
 
 /** The first text that something took him past. */
 export function firstLeft(peer: string, list: readonly ChatMessage[]): ChatMessage | undefined {
-  const mark = leftOff().get(bareJid(peer))
+  const mark = leftAt(peer)
   return mark && list.slice(list.findLastIndex(isLastRead(list, mark)) + 1).find(isTheirs)
 }
 
@@ -249,14 +257,14 @@ export function firstLeft(peer: string, list: readonly ChatMessage[]): ChatMessa
 export function readOn(peer: string, list: readonly ChatMessage[], seen: ChatMessage): void {
   const next = list.indexOf(seen) + 1
   const last = list.slice(0, next).findLast(isTheirs)
-  const { unreadToId } = prefs().get(peer)
   if (!list.slice(next).some(isTheirs)) forgetLeftOff(peer)
-  else if (last) leftOff().set(bareJid(peer), { readUpToId: nameOf(last), readUpToTs: last.ts, unreadToId })
+  else if (last && nameOf(last) !== prefs().get(peer).leftAtId)
+    setLeftAt(peer, { readUpToId: nameOf(last), readUpToTs: last.ts })
 }
 
 /** The user comes to the chat, which will be marked as read. */
 export function noteVisit(account: string, peer: string, readsOn = true): void {
-  const entry = { ...prefs().get(peer), ...(readsOn && leftOff().get(bareJid(peer))) }
+  const entry = { ...prefs().get(peer), ...(readsOn && leftAt(peer)) }
   visits().set(bareJid(peer), {
     ...entry,
     readUpToTs: entry.readUpToTs ?? newsBegin(bareJid(account), entry),

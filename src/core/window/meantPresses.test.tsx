@@ -102,8 +102,17 @@ it('answers no call that came up under a finger that rested there', () => {
   expect(clicked).toHaveBeenCalledTimes(1)
 })
 
-it('answers no call with a hand that runs over the smileys, until it has paused', () => {
-  press('smiley')
+function write(): void {
+  const event = new Event('input', { bubbles: true })
+  Object.defineProperty(event, 'timeStamp', { value: now })
+  document.getElementById('field')!.dispatchEvent(event)
+}
+
+it.each([
+  ['runs over the smileys', () => press('smiley')],
+  ['types on the phone’s keyboard, which folds away', write],
+])('answers no call with a hand that %s, until it has paused', (_, begin) => {
+  begin()
   page.insertAdjacentHTML('beforeend', '<div class="ui-unasked"><button id="answer"></button><i id="mute"></i></div>')
   for (const id of ['answer', 'mute']) document.getElementById(id)!.addEventListener('click', clicked)
   press('veil', { after: 200, x: 200 }) // the call still lets presses through

@@ -34,11 +34,10 @@ interface FirstHalf {
 interface Press extends FirstHalf {
   x: number
   y: number
-  /** What had come up by itself before the hand began to press on and on, wherever. */
-  seen: readonly Element[]
 }
 
-const isSoon = ({ at }: FirstHalf, now: number) => now - at < SOON_MS
+const isSoonSince = (at = -Infinity, now: number) => now - at < SOON_MS
+const isSoon = ({ at }: FirstHalf, now: number) => isSoonSince(at, now)
 const isGone = (element: Element | null) => element?.isConnected === false || element?.checkVisibility?.() === false
 const isSoonAfter = (first: FirstHalf, now: number) =>
   isSoon(first, now) || (isGone(first.fading) && now - first.began < FAREWELL_MS)
@@ -64,12 +63,6 @@ function isMeant(first: Press, target: Element): boolean {
   if (target.closest(EACH_COUNTS)?.contains(first.target)) return true
   const isStillThere = () => first.target.contains(first.target.ownerDocument.elementFromPoint(first.x, first.y))
   return !isOnControl(first.target) && isStillThere()
-}
-
-/** A hand that runs over the smileys goes on for a moment when a call comes up there. */
-function cameMeanwhile({ seen }: Press, target: Element): boolean {
-  const unasked = target.closest(UNASKED)
-  return unasked !== null && !seen.includes(unasked)
 }
 
 interface KeyPress extends FirstHalf {
@@ -118,23 +111,35 @@ export function takeDoublePressesAsOne(page: Window = window): void {
   let last: Press | undefined
   let isSecond = false
   let began: EventTarget | null = null
+  /** When it last typed or pressed, and what had come up by itself before it began to do so on and on. */
+  let hand: { at: number; seen: readonly Element[] } = { at: -Infinity, seen: [] }
   takeDoubleKeysAsOne(page)
+
+  const noteHand = ({ timeStamp: at, target }: Event) => {
+    if (!isElement(target)) return
+    hand = { at, seen: isSoonSince(hand.at, at) ? hand.seen : [...target.ownerDocument.querySelectorAll(UNASKED)] }
+  }
+  /** A hand that types, or runs over the smileys, goes on for a moment when a call comes up under it. */
+  const cameMeanwhile = (target: Element, now: number) => {
+    const unasked = target.closest(UNASKED)
+    return unasked !== null && isSoonSince(hand.at, now) && !hand.seen.includes(unasked)
+  }
 
   const onPointerDown = (event: PointerEvent) => {
     const { target, timeStamp, clientX, clientY, pointerType, isPrimary, button } = event
     if (!isPrimary) return
     began = target
     const near = pointerType === 'mouse' ? NEAR_PX.mouse : NEAR_PX.finger
+    const isRepeated = (first: Press, where: Element) =>
+      isSoonAfter(first, timeStamp) &&
+      Math.hypot(clientX - first.x, clientY - first.y) < near &&
+      !isMeant(first, where) &&
+      (isSoon(first, timeStamp) || isOnControl(where) || !where.closest(FIELD)) // he begins to write in what he opened
     isSecond =
-      last !== undefined &&
       button === 0 &&
       isElement(target) &&
-      ((isSoon(last, timeStamp) && cameMeanwhile(last, target)) ||
-        (isSoonAfter(last, timeStamp) &&
-          Math.hypot(clientX - last.x, clientY - last.y) < near &&
-          !isMeant(last, target) &&
-          (isSoon(last, timeStamp) || isOnControl(target) || !target.closest(FIELD)))) // he begins to write in what he opened
-    if (last && isSecond) secondHalves.set(event, isSoon(last, timeStamp) ? 'quick' : 'slow')
+      (cameMeanwhile(target, timeStamp) || (last !== undefined && isRepeated(last, target)))
+    if (isSecond) secondHalves.set(event, isSoonSince(last?.at, timeStamp) ? 'quick' : 'slow')
   }
   const onPointer = ({ type }: PointerEvent) => {
     pressing = type === 'pointerdown'
@@ -154,16 +159,15 @@ export function takeDoublePressesAsOne(page: Window = window): void {
       event.stopImmediatePropagation()
       return event.preventDefault()
     }
-    if (isSecond && last) last.at = at // a third one belongs to them
-    else {
-      const seen = last && isSoon(last, at) ? last.seen : [...target.ownerDocument.querySelectorAll(UNASKED)]
-      last = { began: at, at, x, y, target, fading: target.closest(GOES_WHEN_PRESSED), seen }
-    }
+    if (!isSecond) last = { began: at, at, x, y, target, fading: target.closest(GOES_WHEN_PRESSED) }
+    else if (last) last.at = at // a third one belongs to them
+    noteHand(event)
     drop(event)
   }
   /** Whoever has written since looked there again: the next short text leaves within a second or two. */
-  const onInput = () => {
+  const onInput = (event: Event) => {
     if (last) last.fading = null
+    noteHand(event)
   }
   page.addEventListener('input', onInput, true)
   page.addEventListener('pointerdown', onPointerDown, true)
