@@ -116,6 +116,12 @@ test('a search in a chat goes on into older pages, and the link that it finds ca
   }
 })
 
+/** The archive tells whole seconds. */
+async function nextSecond(): Promise<void> {
+  const second = () => Math.floor(Date.now() / 1000)
+  await expect.poll(second).toBeGreaterThan(second())
+}
+
 test('photos that open late push away nothing that one scrolled to, and each leads to the next', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
   const phone = { viewport: { width: 390, height: 844 }, hasTouch: true }
@@ -187,9 +193,7 @@ test('after a phone was turned and back, the next text is in view', async ({ peo
   const there = await boris.connects()
   const texts = Array.from({ length: 40 }, (_, n) => `${n}. ${'Длинная строка о погоде. '.repeat(1 + (n % 5))}`)
   await write(there, anna.jid, texts)
-  // The archive tells whole seconds: what was said in the one in which somebody signs in counts as new.
-  const second = () => Math.floor(Date.now() / 1000)
-  await expect.poll(second).toBeGreaterThan(second())
+  await nextSecond() // what was said in the one in which somebody signs in counts as new
   await signIn(page, anna)
   await page.getByRole('button', { name: boris.name }).click()
   await write(there, anna.jid, ['До поворота'])
@@ -289,7 +293,10 @@ for (const [what, leaveOff] of [
     const page = await anna.opens({ viewport: { width: 1200, height: 700 } })
     await signIn(page, anna)
     const texts = Array.from({ length: 60 }, (_, n) => `Новость ${n + 1}`)
-    await write(await boris.connects(), anna.jid, texts)
+    const there = await boris.connects()
+    await write(there, anna.jid, texts.slice(0, 30))
+    await nextSecond()
+    await write(there, anna.jid, texts.slice(30))
     const row = page.getByRole('button', { name: boris.name })
     const other = page.getByRole('button', { name: vera.name })
     const line = list(page).getByText('Непрочитанные')
@@ -301,9 +308,10 @@ for (const [what, leaveOff] of [
     await expect(row.getByLabel(/непрочитанных/)).toHaveCount(0)
     await other.click()
 
+    await page.reload() // as a phone does to a page that it had put away
     await row.click()
     await expect(line).toBeInViewport()
-    await expect(page.locator('.msgs-unread + .msg')).toContainText(/Новость [12]\d/)
+    await expect(page.locator('.msgs-unread + .msg')).toContainText(/Новость [1-3]\d/)
     await page.getByRole('button', { name: 'В конец диалога' }).click()
     await expect(last).toBeInViewport()
     await other.click()
