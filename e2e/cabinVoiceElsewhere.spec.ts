@@ -1,0 +1,36 @@
+import type { Page } from '@playwright/test'
+import { enterRoom, expect, expectAllHear, gather, type Member, newCabin, speakUp, test } from './support/voiceRoom'
+import { vouchForContact, vouchForOwnDevices } from './support/trust'
+import { signInWithKeys } from './support/signIn'
+
+test('whoever answers on the phone is no longer heard in the cabin at the desk', async ({ people }) => {
+  test.slow()
+  const room = newCabin()
+  const [anna, boris, vera] = await people('anna', 'boris', 'vera')
+  const ids: string[] = []
+  const noteId = (page: Page) =>
+    page.on('console', (line) => ids.push(...(/OMEMO_READY.*?"deviceId":(\d+)/.exec(line.text())?.slice(1) ?? [])))
+  const members = await gather([anna, boris, vera], room, async (page, at) => {
+    if (at === 0) noteId(page)
+  })
+  const [desk, friend, caller] = members as [Member, Member, Member]
+  const phone: Member = { page: await anna.opens(), person: anna, nick: anna.name }
+  noteId(phone.page)
+  await signInWithKeys(phone.page, anna)
+  for (const { page } of [friend, caller]) await page.getByRole('button', { name: anna.name }).first().click()
+  await desk.page.getByRole('button', { name: boris.name }).first().click()
+  await Promise.all([
+    ...[friend, caller].map(({ page }) => vouchForContact(page, ids)),
+    vouchForOwnDevices(desk.page, ids.slice(1)),
+  ])
+  await enterRoom(desk, room, [boris.jid])
+  await Promise.all([desk, friend].map((member) => speakUp(member, room)))
+  await expectAllHear([desk, friend])
+  await caller.page.evaluate((jid) => void window.calls.startOutgoing(jid, ['audio']), anna.jid)
+  for (const { page } of [phone, desk])
+    await expect.poll(() => page.evaluate(() => window.calls.current?.state)).toBe('ringing')
+  await phone.page.evaluate(() => window.calls.acceptIncoming())
+  await expect.poll(() => caller.page.evaluate(() => window.calls.current?.state)).toBe('active')
+  await expect.poll(() => desk.page.evaluate(() => window.voice.snapshot())).toBeNull()
+  await expect(desk.page.getByText('Вы говорите с другого устройства')).toBeVisible()
+})
