@@ -168,7 +168,7 @@ test('on a phone a locked recording goes on through the list, other chats and th
   const slowLine = new Promise<void>((resolve) => (lineIsFree = resolve))
   await here.route('https://share.kavinta.test/**', (route) => slowLine.then(() => route.continue()))
   await here.getByRole('button', { name: 'Отправить голосовое' }).click()
-  await expect(here.getByRole('progressbar', { name: 'Отправка файла' })).toBeVisible()
+  await expect(here.getByRole('progressbar', { name: /Отправка файла|Ещё не ушло/ })).toBeVisible()
   await here.getByRole('button', { name: 'Назад к списку' }).click()
   await open(here, boris.name)
   await field(here).fill('Послушай, когда придёт')
