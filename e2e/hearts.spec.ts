@@ -39,8 +39,10 @@ test('in a group hearts reach whoever slept, and one that was taken back in her 
   await space.control('kick', `${clara.jid}/tremzorchat.web.${tail}`) // or the server waits for the page to return
   await hers.goto('about:blank')
   await reactWith(others[0]!, '🔥')
-  for (const page of others) await reactWith(page, '❤️')
-  for (const page of others) await expect(message(page, 'Пироги готовы')).toContainText('❤️ 2')
+  for (const [before, page] of others.entries()) {
+    await reactWith(page, '❤️')
+    for (const each of others) await expect(message(each, 'Пироги готовы')).toContainText(`❤️ ${before + 1}`)
+  }
 
   await hers.goBack()
   const row = hers.getByRole('button', { name })
