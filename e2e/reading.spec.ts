@@ -211,6 +211,22 @@ test('after a phone was turned and back, the next text is in view', async ({ peo
   }
 })
 
+test('what comes while one writes and corrects a long text is in view', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const page = await anna.opens({ viewport: { width: 390, height: 844 } })
+  await signIn(page, anna)
+  const there = await boris.connects()
+  await page.getByRole('button', { name: boris.name }).click()
+  const texts = Array.from({ length: 40 }, (_, n) => `Смета ${n + 1}`)
+  await write(there, anna.jid, texts)
+  await expect(list(page).getByText('Смета 40', { exact: true })).toBeInViewport()
+  await page.getByLabel('Сообщение', { exact: true }).pressSequentially('Отправляю смету начальнику. '.repeat(6))
+  for (let time = 0; time < 3; time++) await page.keyboard.press('Backspace')
+  await expect(list(page).getByText('Смета 40', { exact: true })).toBeInViewport()
+  await write(there, anna.jid, ['Стойте'])
+  await expect(list(page).getByText('Стойте', { exact: true })).toBeInViewport()
+})
+
 test('a chat opens at its first unread message, and goes on from there', async ({ people }) => {
   const [anna, boris, vera] = await people('anna', 'boris', 'vera')
   const page = await anna.opens({ viewport: { width: 1200, height: 700 } })

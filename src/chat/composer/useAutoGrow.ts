@@ -30,12 +30,17 @@ export function useAutoGrow() {
       if (height) element.style.height = ''
       height = 0
     } else {
-      if (!typing) element.style.height = 'auto'
+      const room = element.parentElement!
+      if (!typing) {
+        room.style.minHeight = `${room.offsetHeight}px` // or the messages above would lose their place meanwhile
+        element.style.height = 'auto'
+      }
       const needed = Math.min(element.scrollHeight, MAX_HEIGHT)
       if (!typing || needed > height) {
         height = needed
         element.style.height = `${height}px`
       }
+      room.style.minHeight = ''
     }
     before.current = { height, length: text.length }
   }
