@@ -105,6 +105,16 @@ test('a friend who has just confirmed this device is asked again, and nobody who
   expect(names()).toEqual([])
 })
 
+test('whoever looks at the map of a group asks there once, whoever comes and goes', async () => {
+  const group = 'family@groups.kavinta.test'
+  openGeoMap(group)
+  await later()
+  expect(names()).toEqual(['geo-ask'])
+  hear(xml('presence', { from: `${group}/boris`, to: anna }))
+  await later()
+  expect(names()).toEqual([])
+})
+
 test('my position goes out at once, then every six seconds, until I turn it off', async () => {
   openGeoMap(boris)
   await setMyGeoSharing(true)

@@ -3,6 +3,7 @@ import { chatName } from '@/core/chatprefs/chatName'
 import { userErrorText } from '@/core/errorText'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { isRoomJid } from '@/core/session/contactOf'
 import { showToast } from '@/core/notify/toast'
 import { cutNick, geoElement, type GeoName, type GeoStatus } from '@/media/location/geoElements'
 import {
@@ -102,7 +103,7 @@ export function openGeoMap(chat: string): void {
   const session = `g${Date.now().toString(36)}`
   startGeoSession(peer, { session, open: true })
   ask(peer, session)
-  askOnceConfirmed(peer, session)
+  if (!isRoomJid(peer)) askOnceConfirmed(peer, session) // there everybody greets everybody, all day
 }
 
 /** Only hides it: whoever shares goes on. */
