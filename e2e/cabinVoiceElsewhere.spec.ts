@@ -3,7 +3,7 @@ import { enterRoom, expect, expectAllHear, gather, type Member, newCabin, speakU
 import { vouchForContact, vouchForOwnDevices } from './support/trust'
 import { signInWithKeys } from './support/signIn'
 
-test('whoever answers on the phone is no longer heard in the cabin at the desk', async ({ people }) => {
+test('whoever is called or calls on the phone is no longer heard in the cabin at the desk', async ({ people }) => {
   test.slow()
   const room = newCabin()
   const [anna, boris, vera] = await people('anna', 'boris', 'vera')
@@ -26,11 +26,19 @@ test('whoever answers on the phone is no longer heard in the cabin at the desk',
   await enterRoom(desk, room, [boris.jid])
   await Promise.all([desk, friend].map((member) => speakUp(member, room)))
   await expectAllHear([desk, friend])
-  await caller.page.evaluate((jid) => void window.calls.startOutgoing(jid, ['audio']), anna.jid)
-  for (const { page } of [phone, desk])
-    await expect.poll(() => page.evaluate(() => window.calls.current?.state)).toBe('ringing')
-  await phone.page.evaluate(() => window.calls.acceptIncoming())
-  await expect.poll(() => caller.page.evaluate(() => window.calls.current?.state)).toBe('active')
-  await expect.poll(() => desk.page.evaluate(() => window.voice.snapshot())).toBeNull()
-  await expect(desk.page.getByText('Вы говорите с другого устройства')).toBeVisible()
+  const answers = async (from: Member, to: Member) => {
+    await from.page.evaluate((jid) => void window.calls.startOutgoing(jid, ['audio']), to.person.jid)
+    await expect.poll(() => to.page.evaluate(() => window.calls.current?.state)).toBe('ringing')
+    await to.page.evaluate(() => window.calls.acceptIncoming())
+    await expect.poll(() => from.page.evaluate(() => window.calls.current?.state)).toBe('active')
+    await expect.poll(() => desk.page.evaluate(() => window.voice.snapshot())).toBeNull()
+    await expect(desk.page.getByText('Вы говорите с другого устройства')).toBeVisible()
+  }
+  await answers(caller, phone)
+  await caller.page.evaluate(() => window.calls.hangup())
+  await expect.poll(() => phone.page.evaluate(() => window.calls.current?.state ?? 'none')).not.toBe('active')
+  await expect(desk.page.getByText('Вы говорите с другого устройства')).toBeHidden()
+  await speakUp(desk, room)
+  await expectAllHear([desk, friend])
+  await answers(phone, caller)
 })

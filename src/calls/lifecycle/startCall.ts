@@ -162,6 +162,7 @@ export async function onProceed(call: Call, device: string): Promise<void> {
     }
   }
   if (!session.answeredAt) tellOtherDevices(call, 'accept')
+  void sendCallNotice(bareJid(getLocalJid()), callStep('accept', session.id)) // his computer may sit in a cabin
   call.peerFullJid = device
   call.lastWord = undefined // the invitation is answered, and the offer may take a moment
   callReport('ok', `собеседник принял (proceed) с устройства ${device}`)

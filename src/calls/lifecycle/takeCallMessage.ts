@@ -13,6 +13,7 @@ import { endSilence } from '@/calls/lifecycle/silentDevices'
 import { nativeCallScreen } from '@/calls/ports'
 import { callReport } from '@/calls/report/callReport'
 import { requireSupport } from '@/calls/sealing/callSupport'
+import { loseVoice } from '@/calls/voice/voiceOwnership'
 import { serverNow } from '@/core/serverTime'
 import { resourcesOf } from '@/core/session/contactOf'
 import { controlAge } from '@/crypto/control/openControl'
@@ -21,6 +22,8 @@ import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { LONGEST_CALL_MS } from '@/xmpp/ports'
 
 const PROPOSE_AGAIN_MS = 3000
+/** What was said before that may be about a talk that is over. */
+const JUST_NOW_MS = 60_000
 
 const warnOf = (text: string) => (error: unknown) => log.warn('call', text, error)
 
@@ -51,6 +54,7 @@ function onOwnDevice(step: string, id: string, age: number): void {
   if (step === 'reject') noteRefusal(callStep('reject', id))
   else if (step !== 'accept') return
   dealtWithElsewhere(id, serverNow() - age)
+  if (step === 'accept' && age < JUST_NOW_MS && !liveCall()) loseVoice() // also when he called from there
   // The invitation may still be on its way here, and a push may have made the phone ring without it.
   if (!liveCall() && age < LONGEST_CALL_MS) nativeCallScreen.hide().catch(warnOf('incoming call notification stays'))
 }
