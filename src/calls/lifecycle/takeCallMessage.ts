@@ -54,7 +54,8 @@ function onOwnDevice(step: string, id: string, age: number): void {
   if (step === 'reject') noteRefusal(callStep('reject', id))
   else if (step !== 'accept') return
   dealtWithElsewhere(id, serverNow() - age)
-  if (step === 'accept' && age < JUST_NOW_MS && !liveCall()) loseVoice() // also when he called from there
+  // He called from there. Of this device's own calls the archive tells too, after a break of the line.
+  if (step === 'accept' && age < JUST_NOW_MS && !liveCall() && !isOver(id)) loseVoice()
   // The invitation may still be on its way here, and a push may have made the phone ring without it.
   if (!liveCall() && age < LONGEST_CALL_MS) nativeCallScreen.hide().catch(warnOf('incoming call notification stays'))
 }
