@@ -2,7 +2,6 @@ import { type CallStep, callStep, sendCallNotice } from '@/calls/lifecycle/callM
 import { takeBackMissed } from '@/calls/lifecycle/callNotes'
 import { currentCall, endLocally } from '@/calls/lifecycle/currentCall'
 import { callReport } from '@/calls/report/callReport'
-import { loseVoice } from '@/calls/voice/voiceOwnership'
 import { perAccount } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
@@ -35,7 +34,6 @@ export function dealtWithElsewhere(id: string, saidAt?: number): void {
   const isDeclined = refusalOf(id) !== undefined
   callReport('ok', isDeclined ? 'звонок отклонён на другом устройстве' : 'трубку взяли на другом вашем устройстве')
   endLocally(call, 'ended', isDeclined ? undefined : 'Вы ответили в другом месте')
-  if (!isDeclined) loseVoice() // a cabin here would go on hearing him
 }
 
 const callersWord = (caller: string, id: string) => `${caller} ${id}`

@@ -53,9 +53,10 @@ export function takeCallMessage(message: Element): void {
 function onOwnDevice(step: string, id: string, age: number): void {
   if (step === 'reject') noteRefusal(callStep('reject', id))
   else if (step !== 'accept') return
+  const wasHere = isOver(id) // of this device's own calls the archive tells too, after a break of the line
   dealtWithElsewhere(id, serverNow() - age)
-  // He called from there. Of this device's own calls the archive tells too, after a break of the line.
-  if (step === 'accept' && age < JUST_NOW_MS && !liveCall() && !isOver(id)) loseVoice()
+  // He talks there, and a cabin here would go on hearing him.
+  if (step === 'accept' && age < JUST_NOW_MS && !wasHere && !liveCall()) loseVoice()
   // The invitation may still be on its way here, and a push may have made the phone ring without it.
   if (!liveCall() && age < LONGEST_CALL_MS) nativeCallScreen.hide().catch(warnOf('incoming call notification stays'))
 }
