@@ -116,6 +116,47 @@ test('a search in a chat goes on into older pages, and the link that it finds ca
   }
 })
 
+test('before the oldest find a search goes on to older ones, and pages that come leave the reader at his', async ({
+  people,
+  space,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const texts = Array.from({ length: 150 }, (_, n) => (n % 40 === 25 ? `Ключ у соседки ${n}` : `Погода на день ${n}`))
+  await recall(space, boris, anna, texts, 24 * 3_600_000)
+  const page = await anna.opens()
+  await signIn(page, anna)
+  await page.getByRole('button', { name: boris.name }).click()
+  await page.getByRole('button', { name: 'Поиск по сообщениям' }).click()
+  const search = page.getByRole('search')
+  const found = (place: string) => expect(search.getByRole('status')).toHaveText(place)
+  const key = (n: number) => list(page).getByText(`Ключ у соседки ${n}`, { exact: true })
+  const field = search.getByRole('searchbox')
+  await field.fill('ключ')
+  await found('1/1+')
+  await search.getByRole('button', { name: 'Предыдущее' }).click()
+  await expect(key(105)).toBeInViewport()
+  await found('1/2+')
+  await field.press('Enter')
+  await expect(key(145)).toBeInViewport()
+
+  // By hand, too, one gets to older pages.
+  await list(page).hover()
+  await expect(async () => {
+    await page.mouse.wheel(0, -2000)
+    await expect(search.getByRole('status')).toHaveText('3/3+', { timeout: 300 })
+  }).toPass()
+  await expect(key(145)).not.toBeInViewport()
+
+  await field.press('Shift+Enter')
+  await field.press('Shift+Enter')
+  await expect(key(65)).toBeInViewport()
+  await field.press('Shift+Enter')
+  await expect(key(25)).toBeInViewport()
+  await found('1/4')
+  await field.press('Shift+Enter')
+  await found('4/4')
+})
+
 /** The archive tells whole seconds. */
 async function nextSecond(): Promise<void> {
   const second = () => Math.floor(Date.now() / 1000)

@@ -68,8 +68,6 @@ interface ChatScreenState {
   droppedFiles: { chat: string; files: readonly File[] } | null
   chatSearchOpen: boolean
   chatSearchQuery: string
-  /** The selected hit. */
-  chatSearchIndex: number
   searchTarget: SearchTarget | null
   membersOpen: boolean
 }
@@ -84,7 +82,7 @@ const NO_MENUS = {
   shareContactJid: null,
 } satisfies Partial<ChatScreenState>
 
-const CLOSED_SEARCH = { chatSearchOpen: false, chatSearchQuery: '', chatSearchIndex: 0 }
+const CLOSED_SEARCH = { chatSearchOpen: false, chatSearchQuery: '' }
 
 const INITIAL: ChatScreenState = {
   ...NO_MENUS,
@@ -127,8 +125,7 @@ export const showListForm = (form: 'contact' | 'room' | null): void =>
 
 export const openChatSearch = (): void => patchChatScreen({ chatSearchOpen: true, searchTarget: null })
 export const closeChatSearch = (): void => patchChatScreen(CLOSED_SEARCH)
-export const setChatSearchQuery = (chatSearchQuery: string): void =>
-  patchChatScreen({ chatSearchQuery, chatSearchIndex: 0 })
+export const setChatSearchQuery = (chatSearchQuery: string): void => patchChatScreen({ chatSearchQuery })
 
 // Another chat starts without the former one's search; another account starts anew.
 useSession.subscribe(({ jid, activeJid }, before) => {

@@ -1,10 +1,4 @@
-import {
-  closeChatSearch,
-  openChatSearch,
-  patchChatScreen,
-  setChatSearchQuery,
-  useChatScreen,
-} from '@/chat/chatScreenStore'
+import { closeChatSearch, openChatSearch, setChatSearchQuery, useChatScreen } from '@/chat/chatScreenStore'
 import type { ChatSearch } from '@/chat/open/useChatSearch'
 import { writeOn } from '@/chat/text/chatEvents'
 import { isDialogOpen, isFindShortcut } from '@/core/window/shortcuts'
@@ -25,17 +19,14 @@ function close(): void {
 }
 
 function foundText({ count, selected, looking, since }: ChatSearch): string {
-  if (count) return `${selected + 1}/${count}`
   if (looking) return 'Ищем раньше…'
+  if (count) return `${selected + 1}/${count}${since ? '+' : ''}`
   return since ? `0 с ${new Date(since).toLocaleDateString('ru')}` : '0'
 }
 
 export function ChatSearchBar({ search }: { search: ChatSearch }) {
-  const { count, selected } = search
+  const { count, step } = search
   const query = useChatScreen((screen) => screen.chatSearchQuery)
-  const step = (by: 1 | -1) => {
-    if (count) patchChatScreen({ chatSearchIndex: (selected + by + count) % count })
-  }
   return (
     <div className="chat-search" role="search">
       <Field

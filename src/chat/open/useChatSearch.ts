@@ -5,7 +5,7 @@ import type { SearchTarget } from '@/chat/messages/useListScroll'
 import { bareJid, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { contactOf } from '@/core/session/contactOf'
-import { messageIdentity } from '@/core/session/messageOrder'
+import { indexOfMessage, messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
 import { untilSession } from '@/core/session/untilSession'
 import { loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
@@ -23,8 +23,8 @@ async function readOlderPages(peer: string, isWanted: () => boolean): Promise<vo
   }
 }
 
-/** While nothing is found, the archive's older pages come, one by one. Answers whether any are still awaited. */
-function useOlderPages(peer: string, wanted: boolean): boolean {
+/** While it's wanted, the archive's older pages come, one by one. Answers whether any are still awaited. */
+function useOlderPages(peer: string, wanted: boolean, delay: number): boolean {
   const [ended, setEnded] = useState(false)
   useEffect(() => {
     if (!wanted) return
@@ -32,14 +32,24 @@ function useOlderPages(peer: string, wanted: boolean): boolean {
     const timer = setTimeout(async () => {
       await readOlderPages(peer, () => !stopped)
       if (!stopped) setEnded(true)
-    }, TYPING_MS)
+    }, delay)
     return () => {
       stopped = true
       clearTimeout(timer)
       setEnded(false)
     }
-  }, [peer, wanted])
+  }, [peer, wanted, delay])
   return wanted && !ended
+}
+
+/** The find on show. It stays when others come before it. */
+interface Choice {
+  query: string
+  message: ChatMessage
+  /** Grows with each step, also to the same find: whoever had scrolled away comes back. */
+  steps: number
+  /** Whether the user wants the one before it, which isn't here yet, or has learnt that there is none. */
+  older?: 'awaited' | 'none'
 }
 
 export interface ChatSearch {
@@ -53,27 +63,47 @@ export interface ChatSearch {
   /** Time of the oldest message that was looked at, unless it's the chat's first one. */
   since?: number
   target: SearchTarget | null
+  /** To the next find or the one before. Before the oldest one the archive is asked. */
+  step: (by: 1 | -1) => void
 }
 
 /** What the search in the open chat found, and the message that it should show. */
 export function useChatSearch(account: string, peer: string, messages: readonly ChatMessage[]): ChatSearch {
   const typed = useChatScreen((screen) => screen.chatSearchQuery)
   const query = useDeferredValue(typed)
-  const index = useChatScreen((screen) => screen.chatSearchIndex)
   const asked = useChatScreen((screen) => screen.searchTarget)
   const hits = useMemo(
-    () => (query.trim() ? messages.filter((message) => messageMatchesQuery(message, query)).map(messageIdentity) : []),
+    () => (query.trim() ? messages.filter((message) => messageMatchesQuery(message, query)) : []),
     [messages, query],
   )
-  const selected = Math.min(index, hits.length - 1)
-  // Finds of the words before, or of a search just closed, would lead back to their first one.
-  const messageKey = typed === query ? hits[selected] : undefined
-  const target = useMemo<SearchTarget | null>(() => {
-    if (messageKey !== undefined) return { messageKey, requestId: index }
-    return asked && sameBareJid(asked.account, account) && sameBareJid(asked.peer, peer) ? asked : null
-  }, [messageKey, index, asked, account, peer])
+  const count = hits.length
+  const [choice, choose] = useState<Choice>()
+  const chosen = choice?.query === query ? choice : undefined
+  const selected = Math.min(chosen ? indexOfMessage(hits, chosen.message) : 0, count - 1)
+  const steps = choice?.steps ?? 0
+  const select = (index: number) => choose({ query, message: hits[index]!, steps: steps + 1 })
+
   const isAll = contactOf(peer)?.mamComplete === true
-  const looking = useOlderPages(peer, !isAll && query.trim().length > 1 && hits.length === 0)
+  const wantsOlder = count ? chosen?.older === 'awaited' : query.trim().length > 1
+  const looking = useOlderPages(peer, !isAll && wantsOlder, count ? 0 : TYPING_MS)
+  // While rendering, so that no frame shows another find.
+  if (choice && !query) choose(undefined)
+  else if (count && !chosen) select(0)
+  else if (chosen?.older === 'awaited' && selected > 0) select(selected - 1)
+  else if (chosen?.older === 'awaited' && !looking) choose({ ...chosen, older: 'none' })
+
+  // Finds of the words before, or of a search just closed, would lead back to their first one.
+  const found = typed === query ? hits[selected] : undefined
+  const messageKey = found && messageIdentity(found)
+  const target = useMemo<SearchTarget | null>(() => {
+    if (messageKey !== undefined) return { messageKey, requestId: steps }
+    return asked && sameBareJid(asked.account, account) && sameBareJid(asked.peer, peer) ? asked : null
+  }, [messageKey, steps, asked, account, peer])
   const since = isAll ? undefined : messages[0]?.ts
-  return { query, count: hits.length, selected, looking, since, target }
+  const step = (by: 1 | -1) => {
+    if (!chosen || !count) return
+    if (by < 0 && selected === 0 && !isAll && chosen.older !== 'none') choose({ ...chosen, older: 'awaited' })
+    else select((selected + by + count) % count)
+  }
+  return { query, count, selected, looking, since, target, step }
 }
