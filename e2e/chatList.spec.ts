@@ -183,6 +183,19 @@ test('whoever is sought is found by the sound of the name, also in the archive a
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await expect(page.getByRole('region', { name: boris.name })).toBeVisible()
+
+  // What one begins to answer there stays in sight until the chat is put away again.
+  const photo = { name: 'Дом.png', mimeType: 'image/png', buffer: await page.screenshot() }
+  await page.locator('.composer input[type=file]').setInputFiles(photo)
+  await expect(page.getByRole('img', { name: photo.name })).toBeVisible()
+  await page.getByRole('searchbox').fill('')
+  await row(clara.name).click()
+  await expect(row(boris.name)).toContainText('1 фото')
+  await page.reload()
+  await expect(row(boris.name)).toContainText('1 фото')
+  await choose(boris.name, 'Вернуть из архива')
+  await choose(boris.name, 'В архив')
+  await expect(row(boris.name)).toBeHidden()
 })
 
 test('chats are sorted into folders and the archive, renamed and deleted', async ({ people }) => {

@@ -42,8 +42,6 @@ interface ChatScreenState {
   archiveView: boolean
   /** Null for all chats. */
   folderId: string | null
-  /** The archived chat that was opened for its unread texts. */
-  readFromArchive: string | null
   addContactOpen: boolean
   createRoomOpen: boolean
   /** The window has no room for the list beside an open chat. */
@@ -90,7 +88,6 @@ const INITIAL: ChatScreenState = {
   listQuery: '',
   archiveView: false,
   folderId: null,
-  readFromArchive: null,
   addContactOpen: false,
   createRoomOpen: false,
   listAuto: false,

@@ -29,8 +29,9 @@ export function openChat(jid: string, hit?: MessageHit): boolean {
   } else {
     // Who was sought is found: a list that stays narrowed would hide whoever writes now. After a message one may want the next.
     const { listQuery } = useChatScreen.getState()
-    const isFromArchive = (contact?.unread || listQuery.trim()) && useChatPrefs.getState().isArchived(peer)
-    patchChatScreen({ searchTarget: null, listQuery: '', ...(isFromArchive && { readFromArchive: peer }) })
+    const { isArchived, patch } = useChatPrefs.getState()
+    if ((contact?.unread || listQuery.trim()) && isArchived(peer)) patch(peer, { openedFromList: true })
+    patchChatScreen({ searchTarget: null, listQuery: '' })
     rememberUnreadAnchor(peer, contact?.unread ?? 0)
   }
   if (sameBareJid(activeJid, jid)) writeOn() // any other chat's field takes the focus as it comes

@@ -1,9 +1,10 @@
 import { useChatScreen } from '@/chat/chatScreenStore'
-import { getChatDraft } from '@/chat/drafts/chatDrafts'
+import { draftLine } from '@/chat/list/draftLine'
 import type { ChatFilter } from '@/core/chatprefs/chatOrder'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { type Chat, isChat, isRosterContact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
+import { useFileOutbox } from '@/media/outbox/fileOutbox'
 
 /** The chosen view. */
 export function useChatFilter(): ChatFilter {
@@ -21,9 +22,9 @@ export function useVisibleChats(account: string): Chat[] {
   const unlisted = useSession((session) => session.unlisted)
   const activeJid = useSession((session) => session.activeJid)
   const query = useChatScreen((screen) => screen.listQuery)
-  const readFromArchive = useChatScreen((screen) => screen.readFromArchive)
+  const files = useFileOutbox((outbox) => outbox.files)
   const view = useChatFilter()
-  const { filterContacts, isArchived, isMuted, sortContacts } = useChatPrefs()
+  const { filterContacts, get, isArchived, isMuted, sortContacts } = useChatPrefs()
   const chats = contacts.filter(isChat)
   if (query.trim()) {
     // Whose chat was removed is still a friend: one finds him, and writes to him again.
@@ -32,7 +33,7 @@ export function useVisibleChats(account: string): Chat[] {
   }
   if (view.type !== 'all') return filterContacts(chats, view, { meBare: account })
   // The archive keeps no news to itself. A row doesn't go away from under the finger that opened it, nor with half an answer.
-  const isAnswered = (jid: string) => jid === readFromArchive && (jid === activeJid || getChatDraft(jid).trim() !== '')
+  const isAnswered = (jid: string) => get(jid).openedFromList && (jid === activeJid || draftLine(jid, files) !== '')
   const isShown = ({ jid, unread }: Chat) => !isArchived(jid) || (unread ? !isMuted(jid) : isAnswered(jid))
   return sortContacts(chats.filter(isShown), account)
 }

@@ -29,6 +29,8 @@ export interface ChatPrefEntry {
   /** What stands for the picture behind it, null for none; in earlier versions the picture as a data address. */
   wallpaper?: string | null
   archived?: true
+  /** It was opened from the list since it is in the archive: what was begun there keeps it in sight. */
+  openedFromList?: true
   /** The user has written to this person; false once he removed him from his contacts. */
   wroteTo?: boolean
   /** A group that its owner ended: whoever entered it again would make an empty one of that name. */
@@ -73,6 +75,7 @@ const FIELDS: Readonly<Record<keyof ChatPrefEntry, Kept>> = {
   nickname: { is: 'string', decided: true },
   wallpaper: { is: 'string', decided: true },
   archived: { is: 'boolean', decided: true },
+  openedFromList: { is: 'boolean' },
   wroteTo: { is: 'boolean', decided: true, reading: true },
   ended: { is: 'boolean' },
   lasting: { is: 'boolean' },

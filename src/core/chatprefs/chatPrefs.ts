@@ -176,7 +176,7 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
     setMute: (jid, until) => patch(jid, { muteUntil: until == null ? undefined : until === 0 ? -1 : until }),
     setNickname: (jid, name) => patch(jid, { nickname: name.trim() || undefined }),
     setWallpaper: (jid, picture) => patch(jid, { wallpaper: picture || null }),
-    setArchived: (jid, archived) => patch(jid, { archived: archived || undefined }),
+    setArchived: (jid, archived) => patch(jid, { archived: archived || undefined, openedFromList: undefined }),
     toggleArchive: (jid) => patch(jid, { archived: !entryOf(jid).archived || undefined }),
     isMuted: (jid) => isChatMuted(entryOf(jid)),
     isPinned: (jid, kind) => isChatPinned(entryOf(jid), kind),
