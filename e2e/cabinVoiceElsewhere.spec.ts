@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { enterRoom, expect, expectAllHear, gather, type Member, newCabin, speakUp, test } from './support/voiceRoom'
+import { makeCabin, openCabin } from './support/cabin'
 import { vouchForContact, vouchForOwnDevices } from './support/trust'
 import { signInWithKeys } from './support/signIn'
 
@@ -41,4 +42,7 @@ test('whoever is called or calls on the phone is no longer heard in the cabin at
   await speakUp(desk, room)
   await expectAllHear([desk, friend])
   await answers(phone, caller)
+  await openCabin(desk, await makeCabin([desk]))
+  await expect(desk.page.getByText('Вы вошли без микрофона')).toBeVisible()
+  expect(await desk.page.evaluate(() => window.voice.isMicOn)).toBe(false)
 })

@@ -1,21 +1,19 @@
 import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import { useSession } from '@/core/session/sessionStore'
-import { bareJid } from '@/core/jid'
 import { untilSession } from '@/core/session/untilSession'
 import { wait } from '@/core/wait'
 import { answerOffer } from '@/calls/jingle/offerAndAnswer'
 import { prepareMedia } from '@/calls/jingle/prepareMedia'
-import { type Call, callTimer, peerAddress, untilOver } from '@/calls/lifecycle/call'
+import { type Call, callTimer, peerAddress } from '@/calls/lifecycle/call'
 import { callStep, microphoneRefusal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import { LineBroke, NO_LINE, takeVoice } from '@/calls/lifecycle/callVoice'
 import { currentCall, endLocally, isGoing, setState } from '@/calls/lifecycle/currentCall'
-import { noteRefusal, tellOwnDevices } from '@/calls/lifecycle/dealtCalls'
+import { noteRefusal } from '@/calls/lifecycle/dealtCalls'
 import { repeatWithEachLine, say, sayAgain } from '@/calls/lifecycle/lastWord'
+import { tellOwnTalk } from '@/calls/lifecycle/ownTalks'
 import { MIC_PROMPT_NOTE } from '@/calls/lifecycle/startCall'
 import { armConnecting } from '@/calls/recovery/callRecovery'
-import { onDeviceSeen } from '@/xmpp/client/onDeviceSeen'
-import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 /** An answer on a server connection that comes back counts: the caller still waits. */
 const LINE_WAIT_MS = 15_000
@@ -80,13 +78,7 @@ export async function acceptIncoming(): Promise<void> {
   let refusal = callStep('reject', id)
   call.acceptedHere = true
   setState(call, { state: 'connecting' })
-  void tellOwnDevices('accept', id)
-  // One that wakes up later is invited too, as long as the caller hears no voice.
-  const own = bareJid(getLocalJid())
-  untilOver(
-    call,
-    onDeviceSeen(own, (device) => void sendCallNotice(device, callStep('accept', id))),
-  )
+  tellOwnTalk(call) // also to one that wakes up later: it is invited too, as long as the caller hears no voice
   repeatWithEachLine(call)
   try {
     if (!(await takeVoiceOnceOnline(call))) return

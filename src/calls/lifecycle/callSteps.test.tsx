@@ -9,11 +9,14 @@ import { currentCall, endLocally, onCallEvent, setCurrentCall } from '@/calls/li
 import { noteRefusal } from '@/calls/lifecycle/dealtCalls'
 import { noteCallsWhileAway } from '@/calls/lifecycle/callsWhileAway'
 import { rejectIncoming } from '@/calls/lifecycle/endCall'
+import { muteForTalkElsewhere } from '@/calls/lifecycle/ownTalks'
 import { startOutgoing } from '@/calls/lifecycle/startCall'
 import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
+import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { useSession } from '@/core/session/sessionStore'
+import { useSettings } from '@/core/settings/settingsStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
@@ -23,6 +26,10 @@ vi.mock('@/calls/sealing/openCallIq', async (original) => ({
   isAuthenticatedCallIq: () => true,
 }))
 vi.mock('@/calls/jingle/sendJingle', { spy: true })
+vi.mock('@/crypto/control/openControl', async (original) => ({
+  ...(await original<object>()),
+  controlAge: () => 0,
+}))
 vi.mock('@/calls/lifecycle/callMessages', async (original) => ({
   ...(await original<object>()),
   sendCallNotice: vi.fn(() => Promise.resolve()),
@@ -71,6 +78,25 @@ test('a call that was answered on another device rings here no more, also when t
   expect(invited('answered')).toBeUndefined()
   expect(invited('next')).toBe('ringing')
   endLocally(currentCall()!, 'ended')
+})
+
+test('whoever talks on another own device enters a voice without his microphone, once for each talk', () => {
+  forgetAccountValues()
+  const { patch } = useSettings.getState()
+  const hears = (step: CallStep, id: string) =>
+    takeCallMessage(xml('message', { from: `${ANNA}/there` }, callStep(step, id)))
+  const isMutedAtEntry = () => {
+    patch({ cabinMicMuted: false })
+    muteForTalkElsewhere()
+    return useSettings.getState().cabinMicMuted
+  }
+  hears('accept', 'over')
+  hears('finish', 'over')
+  expect(isMutedAtEntry()).toBe(false)
+  hears('accept', 'talk')
+  expect(isMutedAtEntry()).toBe(true)
+  hears('accept', 'talk') // said again, as this device showed up
+  expect(isMutedAtEntry()).toBe(false) // he has turned it on himself
 })
 
 test('the archive tells of a call that rang here only where nobody saw its end', () => {

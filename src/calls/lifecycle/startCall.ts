@@ -16,6 +16,7 @@ import { emit, isGoing, liveCall, setCurrentCall, setState } from '@/calls/lifec
 import { failCall } from '@/calls/lifecycle/endCall'
 import { repeatWithEachLine, sayAgain } from '@/calls/lifecycle/lastWord'
 import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
+import { tellOwnTalk } from '@/calls/lifecycle/ownTalks'
 import { armSilence, endSilence, watchSilentDevices } from '@/calls/lifecycle/silentDevices'
 import { wakePeerForCall } from '@/calls/ports'
 import { armConnecting } from '@/calls/recovery/callRecovery'
@@ -151,7 +152,8 @@ export function tellOtherDevices({ session }: Call, step: CallStep & ('accept' |
 export async function onProceed(call: Call, device: string): Promise<void> {
   const { session, role, negotiation, voice, turnedAway, peerFullJid } = call
   if (role !== 'initiator' || !isGoing(call)) return
-  if (!isUnanswered(session)) {
+  if (isUnanswered(session)) tellOwnTalk(call)
+  else {
     if (device === peerFullJid) return sayAgain(call)
     // Where the server hands out the voice, the later one has it, and the first has ended by itself.
     const isLater = voice?.coordinated === true && !negotiation.remoteSet
@@ -162,7 +164,6 @@ export async function onProceed(call: Call, device: string): Promise<void> {
     }
   }
   if (!session.answeredAt) tellOtherDevices(call, 'accept')
-  void sendCallNotice(bareJid(getLocalJid()), callStep('accept', session.id)) // his computer may sit in a cabin
   call.peerFullJid = device
   call.lastWord = undefined // the invitation is answered, and the offer may take a moment
   callReport('ok', `собеседник принял (proceed) с устройства ${device}`)

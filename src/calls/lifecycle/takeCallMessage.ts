@@ -8,6 +8,7 @@ import { currentCall, endLocally, isOver, liveCall, setState } from '@/calls/lif
 import { dealtWithAsCallerSays, dealtWithElsewhere, noteRefusal } from '@/calls/lifecycle/dealtCalls'
 import { mayCall, onProposal } from '@/calls/lifecycle/incomingProposal'
 import { armNoAnswer, isUnanswered, NO_MICROPHONE } from '@/calls/lifecycle/noAnswer'
+import { endTalkElsewhere, noteTalkElsewhere } from '@/calls/lifecycle/ownTalks'
 import { onProceed, tellOtherDevices, turnAway } from '@/calls/lifecycle/startCall'
 import { endSilence } from '@/calls/lifecycle/silentDevices'
 import { nativeCallScreen } from '@/calls/ports'
@@ -51,12 +52,13 @@ export function takeCallMessage(message: Element): void {
 
 /** Another device of the account has answered or declined, now or while this one was away. */
 function onOwnDevice(step: string, id: string, age: number): void {
+  if (step === 'finish') endTalkElsewhere(id)
   if (step === 'reject') noteRefusal(callStep('reject', id))
   else if (step !== 'accept') return
   const wasHere = isOver(id) // of this device's own calls the archive tells too, after a break of the line
   dealtWithElsewhere(id, serverNow() - age)
   // He talks there, and a cabin here would go on hearing him.
-  if (step === 'accept' && age < JUST_NOW_MS && !wasHere && !liveCall()) loseVoice()
+  if (step === 'accept' && age < JUST_NOW_MS && !wasHere && !liveCall() && noteTalkElsewhere(id)) loseVoice()
   // The invitation may still be on its way here, and a push may have made the phone ring without it.
   if (!liveCall() && age < LONGEST_CALL_MS) nativeCallScreen.hide().catch(warnOf('incoming call notification stays'))
 }

@@ -7,6 +7,7 @@ import { useCallScreens } from '@/callui/callScreens'
 import { GroupCallOverlay } from '@/callui/group/GroupCallOverlay'
 import { useGroupCall } from '@/callui/group/groupCallView'
 import { VoicePlayer } from '@/callui/voicePlayer'
+import { muteForTalkElsewhere } from '@/calls/lifecycle/ownTalks'
 import { VoiceOwnerTimeout } from '@/calls/voice/voiceOwnership'
 import { isCabinRoom } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
@@ -87,6 +88,7 @@ export async function enterGroupCall(
   const voice = await loadRoomCalls()
   follow(voice)
   const isSettled = () => wish.aborted || !sameAccount() || voice.currentRoom !== null || voice.busyElsewhere(room)
+  if (!begins && micOn === undefined) muteForTalkElsewhere()
   let joining = false
   const stop = () => void (joining && voice.leave())
   wish.addEventListener('abort', stop)

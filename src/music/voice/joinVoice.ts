@@ -1,4 +1,5 @@
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
+import { muteForTalkElsewhere } from '@/calls/lifecycle/ownTalks'
 import { cabinModerationState } from '@/cabins/moderation/moderationState'
 import { refreshCabinModeration } from '@/cabins/moderation/watchModeration'
 import { userErrorText } from '@/core/errorText'
@@ -100,6 +101,7 @@ async function enterVoice(stay: CabinStay, entry: VoiceEntry, listenOnly: boolea
   setFields(stay, { wantsVoice: true, listenOnly })
   const notice = recipientWaitNotice(stay)
   if (notice) return updateStay(stay, { notice, error: null })
+  muteForTalkElsewhere()
   updateStay(stay, { voice: 'joining', notice: null, error: null })
   announceEntry(stay)
   void unlockMusicContext()
