@@ -48,7 +48,11 @@ test('what is done with a message shows on both sides: edited, reacted to, answe
   await answer.getByTitle('Перейти к сообщению').click()
   await expect(here.locator('.msg-flash')).toContainText('Встреча в шесть')
 
-  await choose(here, 'Встреча в шесть', 'Удалить у всех')
+  await here.setViewportSize({ width: 1024, height: 480 })
+  await message(here, 'Встреча в шесть').click({ button: 'right' })
+  const takeBack = here.getByRole('menuitem', { name: 'Удалить у всех' })
+  await expect(takeBack).toBeInViewport({ ratio: 1 }) // however low the window
+  await takeBack.click()
   await here.getByRole('button', { name: 'Удалить', exact: true }).click()
   await expect(message(here, 'Встреча в шесть')).toHaveCount(0)
   await expect(message(there, 'Сообщение удалено')).toBeVisible()

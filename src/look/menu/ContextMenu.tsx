@@ -106,12 +106,16 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
   )
   const content = (
     <>
-      {header && (
-        <div ref={headerRef} className="ui-menu-header">
-          {header}
+      {(header || safe.length > 0) && (
+        <div className="ui-menu-safe">
+          {header && (
+            <div ref={headerRef} className="ui-menu-header">
+              {header}
+            </div>
+          )}
+          {safe.map(button)}
         </div>
       )}
-      {safe.map(button)}
       {separator && <hr className="ui-menu-separator" />}
       {danger.map(button)}
     </>
