@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react'
-import { useGroupCall } from '@/callui/group/groupCallView'
+import { ENDS_GROUP_CALL, useGroupCall } from '@/callui/group/groupCallView'
 import { userErrorText } from '@/core/errorText'
 import { sameBareJid } from '@/core/jid'
 import { showFailure } from '@/core/notify/showFailure'
+import { showToast } from '@/core/notify/toast'
 import { loadPart } from '@/core/partMissing'
 import { contactByJid } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
@@ -32,6 +33,8 @@ function JoinButton({ room }: { room: string }) {
   }
   const press = () => {
     if (wish) setWish(undefined)
+    else if (useGroupCall.getState().call)
+      showToast(ENDS_GROUP_CALL, { action: { label: 'Войти', onClick: () => void join() } })
     else void join()
   }
   if (isIn) return null

@@ -1,14 +1,19 @@
+import { act } from 'react'
 import { describe, expect, test, vi } from 'vitest'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { VoiceOwnerTimeout } from '@/calls/voice/voiceOwnership'
 import { enterGroupCall, playVoices, WISH_MS } from '@/callui/group/followGroupCall'
+import { JoinGroupCall } from '@/callui/group/JoinGroupCall'
+import { useGroupCall } from '@/callui/group/groupCallView'
 import { groupCallPeople } from '@/callui/group/groupCallPeople'
+import { toastRoot } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { wait } from '@/core/wait'
 import { rememberDeviceIds } from '@/crypto/manager/deviceLists'
 import { refuseInRoom } from '@/crypto/trust/roomPeople'
 import { addRoomRecipient } from '@/crypto/trust/roomRecipients'
+import { mount, send } from '@/look/testing/mount'
 
 test('a member whose connection was made anew is heard with his new voice; whoever left, no more', () => {
   vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue()
@@ -78,6 +83,22 @@ test.each([
   expect(join).toHaveBeenLastCalledWith('group@kavinta.test', { startMuted })
   await enterGroupCall('group@kavinta.test', undefined, false)
   expect(join.mock.lastCall![1]).toEqual({ startMuted: true, silent: true }) // whoever comes back calls nobody
+})
+
+test('the telephone in another group’s chat ends no call of a group before a second press', async () => {
+  const join = vi.spyOn(roomCallManager, 'join').mockReset().mockResolvedValue()
+  useSession.getState().setOnline('anna@kavinta.test/desk')
+  useGroupCall.setState({ call: { room: 'dacha@kavinta.test', myNick: 'Анна', micOn: true, peers: [] } })
+  const unmount = mount(<JoinGroupCall room="group@kavinta.test" />)
+  const press = (button: Element | null) => send(button!, new MouseEvent('click', { bubbles: true }))
+  press(document.querySelector('[aria-label="Войти в звонок"]'))
+  await vi.waitFor(() => expect(toastRoot().textContent).toContain('Групповой звонок в другом чате завершится'))
+  expect(join).not.toHaveBeenCalled()
+  press([...toastRoot().querySelectorAll('button')].find(({ textContent }) => textContent === 'Войти')!)
+  await vi.waitFor(() => expect(join).toHaveBeenCalledOnce())
+  await act(() => Promise.resolve())
+  unmount()
+  useGroupCall.setState({ call: null })
 })
 
 describe('a line that breaks while somebody enters a group’s call', () => {

@@ -1,4 +1,5 @@
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
+import { ENDS_GROUP_CALL } from '@/callui/group/groupCallView'
 import { muteForTalkElsewhere } from '@/calls/lifecycle/ownTalks'
 import { cabinModerationState } from '@/cabins/moderation/moderationState'
 import { refreshCabinModeration } from '@/cabins/moderation/watchModeration'
@@ -37,7 +38,7 @@ const FIRST_RETRY_MS = 10_000
 export function joinVoiceQuestion(): string | null {
   const room = cabinStay()?.room
   const elsewhere = roomCallManager.currentRoom ?? roomCallManager.joiningRoom
-  return room && elsewhere && elsewhere !== room ? 'Групповой звонок в другом чате завершится. Войти?' : null
+  return room && elsewhere && elsewhere !== room ? ENDS_GROUP_CALL : null
 }
 
 interface VoiceOptions {
