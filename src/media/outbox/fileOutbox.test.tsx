@@ -11,6 +11,7 @@ import {
   takeBackFile,
   useFileOutbox,
 } from '@/media/outbox/fileOutbox'
+import { linkOf } from '@/media/outbox/keptFiles'
 import { UploadError } from '@/media/transport/uploadErrors'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp, setXmpp } from '@/xmpp/client/sessionRuntime'
@@ -111,6 +112,48 @@ test('a line that breaks keeps the rest, which goes by itself, but for what was 
   failures = {}
   await flushFileOutbox()
   expect(files()).toEqual(['one', 'two', 'four'])
+})
+
+test('photos that were sent one by one arrive in that order, whichever is uploaded first', async () => {
+  const uploads: Record<string, (failure?: Error) => void> = {}
+  undo.push(
+    attachments.upload.connect(async (file) => {
+      const name = await file.text()
+      await new Promise<void>((resolve, reject) => {
+        uploads[name] = (failure) => (failure ? reject(failure) : resolve())
+      })
+      return { getUrl: `aesgcm://share.test/${name}` }
+    }),
+  )
+  const sending = ['large', 'broken', 'small'].map((text) => sendFiles([waiting(text)]))
+  await vi.waitFor(() => expect(Object.keys(uploads)).toHaveLength(3))
+  const { broken, small, large } = uploads
+  broken!(new Error('Сеть'))
+  await sending[1]
+  small!()
+  await vi.waitFor(() => expect(linkOf('small')).toBeDefined())
+  expect(files()).toEqual([])
+  large!()
+  await vi.waitFor(() => expect(uploads.broken).not.toBe(broken)) // the line holds again
+  uploads.broken!()
+  await Promise.all(sending)
+  expect(files()).toEqual(['large', 'broken', 'small'])
+})
+
+test('a photo that gets stuck holds the next ones up for a moment, and once', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  undo.push(
+    attachments.upload.connect(async (file) => {
+      const name = await file.text()
+      return name === 'stuck' ? new Promise(() => {}) : { getUrl: `aesgcm://share.test/${name}` }
+    }),
+  )
+  void sendFiles([waiting('stuck'), waiting('behind it')])
+  const next = sendFiles([waiting('next')])
+  await vi.advanceTimersByTimeAsync(15_000)
+  await next
+  await sendFiles([waiting('last')])
+  expect(files()).toEqual(['behind', 'next', 'last'])
 })
 
 test('what is taken out while it is uploaded goes to nobody', async () => {

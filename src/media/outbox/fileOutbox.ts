@@ -52,6 +52,8 @@ export interface OutboxFile extends WaitingFile {
   offered?: string
   /** The other device is asked whether it takes it. */
   lent: boolean
+  /** A later one got through and this one didn't: nothing waits for it any more. */
+  overtaken: boolean
 }
 
 /** In the order of sending, those of other accounts that were here too. */
@@ -70,6 +72,8 @@ const drop = (messageId: string) =>
 const flushing = new Set<string>()
 /** Files that somebody sends right now, or once the one before has left. */
 const inHand = new Set<string>()
+/** The tries that are under way, by message. */
+const tries = new Map<string, Promise<string>>()
 /** A pass waits for encryption to open. */
 let heldBack = false
 let retryTimer: ReturnType<typeof setTimeout> | undefined
@@ -111,7 +115,8 @@ function pauseMs({ file }: WaitingFile, attempts: number, spent: number): number
 
 /** In place of what was there under that id. */
 function put(waiting: WaitingFile, error = ''): void {
-  const file = { ...waiting, attempts: 0, spent: 0, error, nextAt: 0, offered: undefined, lent: false }
+  const fresh = { attempts: 0, spent: 0, nextAt: 0, offered: undefined, lent: false, overtaken: false }
+  const file = { ...waiting, ...fresh, error }
   if (findFile(waiting.messageId)) change(waiting.messageId, file)
   else useFileOutbox.setState({ files: [...allFiles(), file] })
 }
@@ -177,8 +182,38 @@ function noteSent(file: OutboxFile): void {
   forgetFile(file)
 }
 
-/** One try. Answers why the file has to wait: with nothing when it left, never can, or isn't wanted any more. */
-async function sendFile(file: OutboxFile): Promise<string> {
+/** So long a file that is uploaded, and could leave, waits for one that was sent before it. */
+const TURN_MS = 10_000
+
+/**
+ * What was sent to that chat before leaves first. If its last try failed it gets another one, now that the line holds. A
+ * film may take an hour, and holds nothing else up.
+ */
+async function awaitTurn({ messageId, owner, to }: OutboxFile): Promise<void> {
+  const inChat = filesTo(to)
+  const index = inChat.findIndex((file) => file.messageId === messageId)
+  for (const earlier of inChat.slice(0, index)) {
+    if (isLarge(earlier) || earlier.held || earlier.overtaken) continue
+    const letGo = async () => {
+      await tries.get(earlier.messageId)
+      const file = findFile(earlier.messageId)
+      if (file && !file.held && !file.lent && isOnline(owner)) await sendFile(file)
+    }
+    await answerWithin(TURN_MS, letGo, undefined)
+    change(earlier.messageId, { overtaken: true })
+  }
+}
+
+/** One try, or the one that is under way. Answers as `tryToSend` does. */
+function sendFile(file: OutboxFile): Promise<string> {
+  const { messageId } = file
+  const trying = tries.get(messageId) ?? tryToSend(file).finally(() => tries.delete(messageId))
+  tries.set(messageId, trying)
+  return trying
+}
+
+/** Answers why the file has to wait: with nothing when it left, never can, or isn't wanted any more. */
+async function tryToSend(file: OutboxFile): Promise<string> {
   const { messageId, owner } = file
   const isWanted = () => isCurrentFileOwner(owner) && findFile(messageId)?.lent === false
   if (hasFileLeft(file)) {
@@ -197,7 +232,7 @@ async function sendFile(file: OutboxFile): Promise<string> {
   try {
     awaitKeys()
     enter()
-    await tryFile(file, { skipAdd, isWanted, beforeMessage: enter })
+    await tryFile(file, { skipAdd, isWanted, awaitTurn: () => awaitTurn(file), beforeMessage: enter })
     log.info('upload', 'outbox sent', { messageId })
     if (skipAdd) noteLeft(file)
     noteSent(file)

@@ -35,13 +35,15 @@ async function readableFile(waiting: WaitingFile): Promise<Blob> {
   })
 }
 
+interface Try extends Required<Pick<SendFileOptions, 'skipAdd' | 'isWanted' | 'beforeMessage'>> {
+  /** Resolves once the message of the uploaded file may leave. */
+  awaitTurn: () => Promise<void>
+}
+
 /**
  * One try of a file; resolves when the server has its message. `isWanted`: whether nobody has taken it out meanwhile.
  */
-export async function tryFile(
-  picked: WaitingFile,
-  { isWanted, ...options }: Required<Pick<SendFileOptions, 'skipAdd' | 'isWanted' | 'beforeMessage'>>,
-): Promise<void> {
+export async function tryFile(picked: WaitingFile, { isWanted, awaitTurn, ...options }: Try): Promise<void> {
   const { to, mediaKind, messageId, replyTo } = picked
   if (mayHaveLeft(messageId) && (await isArchived(to, messageId))) return
   const waiting = { ...picked, file: await readableFile(picked) }
@@ -54,7 +56,9 @@ export async function tryFile(
     existingId: messageId,
     link: await servedLink(messageId),
     async onUploaded(link) {
-      if (isWanted()) await answerWithin(DISK_MS, () => noteUploaded(waiting, link), undefined)
+      if (isWanted() && link !== linkOf(messageId))
+        await answerWithin(DISK_MS, () => noteUploaded(waiting, link), undefined)
+      if (isWanted()) await awaitTurn()
     },
   })
 }

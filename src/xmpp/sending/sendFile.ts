@@ -36,7 +36,7 @@ export interface SendFileOptions {
   link?: string
   /** The message that it answers. */
   replyTo?: ReplyTarget
-  /** Called once the file is uploaded; the message is sent after it resolves. A rejection ends the attempt. */
+  /** Called once the file is uploaded, now or earlier; the message is sent after it resolves. A rejection ends the attempt. */
   onUploaded?: (link: string) => Promise<void>
   /** Asked until the message leaves. Nobody else gets what the user has taken back. */
   isWanted?: () => boolean
@@ -69,7 +69,7 @@ function groupReaders(account: string, room: string): EncryptOptions {
   return readers
 }
 
-async function uploadEncrypted({ file, peer, onUploaded, checkWanted, checkAccount }: Outgoing): Promise<string> {
+async function uploadEncrypted({ file, peer, checkWanted, checkAccount }: Outgoing): Promise<string> {
   const prepared = await attachments.prepareUpload(file)
   checkAccount()
   const { uploadBlob, uploadName, uploadMime } = prepared
@@ -79,7 +79,6 @@ async function uploadEncrypted({ file, peer, onUploaded, checkWanted, checkAccou
   })
   const link = prepared.finish(getUrl)
   log.info('upload', 'aesgcm uploaded', { size: uploadBlob.size })
-  await onUploaded?.(link)
   return link
 }
 
@@ -92,6 +91,7 @@ async function transmitFile(out: Outgoing, account: string): Promise<SentFile> {
   const readers = () => (group ? groupReaders(account, peer) : undefined)
   readers() // without any, nothing is worth an upload
   const link = out.link ?? (await uploadEncrypted(out))
+  await out.onUploaded?.(link)
   checkAccount()
   const { client, sameConnection } = captureSession()
   if (!client) throw new Error('Not connected')
