@@ -124,6 +124,40 @@ it.each([
   expect(clicked).toHaveBeenCalledTimes(2)
 })
 
+it('answers a call that let the first presses through, with a hand that presses on', () => {
+  page.insertAdjacentHTML('beforeend', '<div class="ui-unasked"><button id="answer"></button></div>')
+  press('text')
+  document.getElementById('answer')!.addEventListener('click', clicked)
+  clicked.mockClear()
+  press('answer', { after: 300 }) // the second half of a double press
+  expect(clicked).not.toHaveBeenCalled()
+  for (let count = 0; count < 4; count++) press('answer', { after: 300 })
+  expect(clicked).toHaveBeenCalledTimes(1)
+})
+
+it('keeps a hurried hand that answers again and again from what comes there', () => {
+  page.insertAdjacentHTML('beforeend', '<div data-farewell><button id="answer"></button></div>')
+  press('answer', { pointerType: 'mouse' })
+  document.getElementById('answer')!.parentElement!.remove()
+  const hurried = [300, 400, 300, 400, 400, 600] // the last one after the time that a farewell takes
+  for (const [index, after] of hurried.entries())
+    press('send', { after, x: index % 2 ? 90 : 120, pointerType: 'mouse' })
+  expect(clicked).not.toHaveBeenCalled()
+  press('send', { after: 1100, pointerType: 'mouse' }) // and after a look he shares his screen
+  expect(clicked).toHaveBeenCalledTimes(1)
+})
+
+it('keeps a press on an empty place from the button that comes there', () => {
+  page.insertAdjacentHTML('beforeend', '<div id="band"></div>')
+  for (let count = 0; count < 2; count++) press('band', { after: 300 })
+  document.getElementById('band')!.innerHTML = '<button id="share"></button>'
+  document.getElementById('share')!.addEventListener('click', clicked)
+  for (let count = 0; count < 3; count++) press('share', { after: 300 })
+  expect(clicked).not.toHaveBeenCalled()
+  press('share', { after: 600 })
+  expect(clicked).toHaveBeenCalledTimes(1)
+})
+
 it('takes a hand that presses on and on for one press, and each key for itself', () => {
   for (let count = 0; count < 5; count++) press('send', { after: 300 })
   expect(clicked).toHaveBeenCalledTimes(1)

@@ -24,9 +24,10 @@ const WITH_FAREWELL = '[data-farewell], [data-farewell] button'
 const GOES_WHEN_PRESSED = `${WITH_FAREWELL}, [role="menuitem"], .chat-row`
 
 interface FirstHalf {
-  began: number
   /** Of the last press that belongs to it: a hand may press on and on. */
   at: number
+  /** The same without slow ones: who looks between his presses means the next one before long. */
+  quickAt: number
   target: Element
   fading: Element | null
 }
@@ -40,7 +41,13 @@ const isSoonSince = (at = -Infinity, now: number) => now - at < SOON_MS
 const isSoon = ({ at }: FirstHalf, now: number) => isSoonSince(at, now)
 const isGone = (element: Element | null) => element?.isConnected === false || element?.checkVisibility?.() === false
 const isSoonAfter = (first: FirstHalf, now: number) =>
-  isSoon(first, now) || (isGone(first.fading) && now - first.began < FAREWELL_MS)
+  isSoon(first, now) || (isGone(first.fading) && now - first.quickAt < FAREWELL_MS)
+
+/** One more press of a hand that goes on belongs to what its first one met. */
+function goOn(first: FirstHalf, at: number): void {
+  if (isSoon(first, at)) first.quickAt = at
+  first.at = at
+}
 
 /** What a press opens is there so soon, as a rule. */
 const OPENED_MS = 250
@@ -61,8 +68,9 @@ function isOnControl(target: Element): boolean {
 /** Whether the second of two presses is meant for what it meets. */
 function isMeant(first: Press, target: Element): boolean {
   if (target.closest(EACH_COUNTS)?.contains(first.target)) return true
-  const isStillThere = () => first.target.contains(first.target.ownerDocument.elementFromPoint(first.x, first.y))
-  return !isOnControl(first.target) && isStillThere()
+  if (isOnControl(first.target)) return false
+  const there = first.target.ownerDocument.elementFromPoint(first.x, first.y)
+  return there !== null && first.target.contains(there) && !isOnControl(there) // a button has come there since
 }
 
 interface KeyPress extends FirstHalf {
@@ -84,10 +92,10 @@ function takeDoubleKeysAsOne(page: Window): void {
     if (!isElement(target) || (key !== 'Enter' && key !== ' ')) return void (last = undefined)
     const isSecond = last?.key === key && (repeat ? key === 'Enter' : isSoonAfter(last, at))
     if (last && isSecond && !isMeant(last, target)) {
-      last.at = at
+      goOn(last, at)
       event.preventDefault()
       event.stopImmediatePropagation()
-    } else last = { began: at, at, key, target, fading: target.closest(WITH_FAREWELL) }
+    } else last = { at, quickAt: at, key, target, fading: target.closest(WITH_FAREWELL) }
   }
   page.addEventListener('keydown', onKeyDown, true)
   page.addEventListener('input', () => (last = undefined), true) // also what was pasted or spoken
@@ -112,28 +120,39 @@ export function takeDoublePressesAsOne(page: Window = window): void {
   let isSecond = false
   let began: EventTarget | null = null
   /** When it last typed or pressed, and what had come up by itself before it began to do so on and on. */
-  let hand: { at: number; seen: readonly Element[] } = { at: -Infinity, seen: [] }
+  let hand: { began: number; at: number; seen: readonly Element[] } = { began: -Infinity, at: -Infinity, seen: [] }
   takeDoubleKeysAsOne(page)
 
   const noteHand = ({ timeStamp: at, target }: Event) => {
     if (!isElement(target)) return
-    hand = { at, seen: isSoonSince(hand.at, at) ? hand.seen : [...target.ownerDocument.querySelectorAll(UNASKED)] }
+    if (isSoonSince(hand.at, at)) hand.at = at
+    else hand = { began: at, at, seen: [...target.ownerDocument.querySelectorAll(UNASKED)] }
   }
   /** A hand that types, or runs over the smileys, goes on for a moment when a call comes up under it. */
   const cameMeanwhile = (target: Element, now: number) => {
     const unasked = target.closest(UNASKED)
     return unasked !== null && isSoonSince(hand.at, now) && !hand.seen.includes(unasked)
   }
+  /** A call that was there already let his first presses through: whoever presses on and on means it. */
+  const isAwaited = (first: Press, target: Element, now: number) => {
+    const unasked = target.closest(UNASKED)
+    return (
+      unasked !== null && !isOnControl(first.target) && !isSoonSince(hand.began, now) && hand.seen.includes(unasked)
+    )
+  }
 
   const onPointerDown = (event: PointerEvent) => {
     const { target, timeStamp, clientX, clientY, pointerType, isPrimary, button } = event
     if (!isPrimary) return
     began = target
-    const near = pointerType === 'mouse' ? NEAR_PX.mouse : NEAR_PX.finger
+    // A narrow list has its next line close by. Where the pressed button is gone, a hurried hand still aims at all of it.
+    const isHurried = (first: Press) => isSoon(first, timeStamp) && isGone(first.target)
+    const near = (first: Press) => NEAR_PX[pointerType === 'mouse' && !isHurried(first) ? 'mouse' : 'finger']
     const isRepeated = (first: Press, where: Element) =>
       isSoonAfter(first, timeStamp) &&
-      Math.hypot(clientX - first.x, clientY - first.y) < near &&
+      Math.hypot(clientX - first.x, clientY - first.y) < near(first) &&
       !isMeant(first, where) &&
+      !isAwaited(first, where, timeStamp) &&
       (isSoon(first, timeStamp) || isOnControl(where) || !where.closest(FIELD)) // he begins to write in what he opened
     isSecond =
       button === 0 &&
@@ -159,8 +178,8 @@ export function takeDoublePressesAsOne(page: Window = window): void {
       event.stopImmediatePropagation()
       return event.preventDefault()
     }
-    if (!isSecond) last = { began: at, at, x, y, target, fading: target.closest(GOES_WHEN_PRESSED) }
-    else if (last) last.at = at // a third one belongs to them
+    if (!isSecond) last = { at, quickAt: at, x, y, target, fading: target.closest(GOES_WHEN_PRESSED) }
+    else if (last) goOn(last, at)
     noteHand(event)
     drop(event)
   }
