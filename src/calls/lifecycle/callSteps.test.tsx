@@ -207,13 +207,21 @@ test('whoever moves a talk to his other device is heard there, also when its cal
   endLocally(currentCall()!, 'ended')
 })
 
-test('when two calls cross, the one that is taken opens no camera that the user didn’t ask for', () => {
+test('when two calls cross, the one that is taken opens no camera that the user didn’t ask for, and the other isn’t missed', () => {
+  vi.mocked(sendCallNotice).mockClear()
   begin('outgoing ringing')
   const description = (media: string) => xml('description', { xmlns: NS.JINGLE_RTP, media })
   const propose = callStep('propose', 'c0', description('audio'), description('video'))
   takeCallMessage(xml('message', { from: `${BORIS}/a` }, propose))
   expect(currentCall()!.session).toMatchObject({ id: 'c0', media: ['audio'] })
   endLocally(currentCall()!, 'ended')
+
+  // Another device of his rang meanwhile.
+  const [to, step] = vi.mocked(sendCallNotice).mock.calls.find(([, { attrs }]) => attrs.id === 'c1')!
+  expect(to).toBe(BORIS)
+  begin('incoming ringing')
+  takeCallMessage(xml('message', { from: `${BORIS}/a` }, step))
+  expect([currentCall(), messagesWith(BORIS)]).toEqual([null, []])
 })
 
 test('whoever calls back, as his program has just started, hears of the call that he missed', () => {

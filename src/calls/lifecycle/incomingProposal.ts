@@ -110,7 +110,7 @@ export async function onProposal(
   }
   if (crossing) {
     callReport('info', 'встречный звонок – соединяем с ним')
-    void sendCallNotice(peerJid, callStep('retract', live.session.id))
+    void sendCallNotice(peerJid, callStep('accept', live.session.id)) // on his other devices it wasn't missed
   }
   if (callsAgain) {
     silenceTones()
