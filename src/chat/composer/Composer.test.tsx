@@ -14,7 +14,7 @@ import { announce, type AssistantDraftRequest } from '@/core/appBus'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { useSession } from '@/core/session/sessionStore'
 import { mount, press, send } from '@/look/testing/mount'
-import { useFileOutbox } from '@/media/outbox/fileOutbox'
+import { sendFiles, useFileOutbox } from '@/media/outbox/fileOutbox'
 import type { XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { attachments, encryption, isPlainChatMode as plainModeSlot, signalMode } from '@/xmpp/ports'
@@ -65,7 +65,7 @@ test('a text that could not leave comes back before what was typed meanwhile, an
   expect(getChatDraft(boris)).toBe('')
 })
 
-test('while a film is uploaded the next file has its chat with the press, and only its own chat shows how far it is', async () => {
+function letUploadsLast(): void {
   undo.push(
     encryption.canEncrypt.connect(() => true),
     attachments.prepareUpload.connect((file) =>
@@ -78,6 +78,23 @@ test('while a film is uploaded the next file has its chat with the press, and on
   )
   setXmpp({ on() {}, removeListener() {} } as unknown as XmppClient)
   undo.push(() => setXmpp(null))
+}
+
+test('a voice message that has company stands there at once', () => {
+  letUploadsLast()
+  open()
+  const say = (messageId: string) => {
+    const file = new File([messageId], messageId)
+    const spoken = { owner: anna, to: boris, file, name: messageId, mime: 'audio/webm', spoken: true, messageId }
+    act(() => void sendFiles([spoken]))
+    return document.querySelectorAll('.attachment').length
+  }
+  expect([say('one'), say('two')]).toEqual([0, 2])
+  useFileOutbox.setState({ files: [] })
+})
+
+test('while a film is uploaded the next file has its chat with the press, and only its own chat shows how far it is', async () => {
+  letUploadsLast()
   const [film, next] = ['film', 'next'].map((name) => makePendingAttachment(new File([name], name), name))
   open()
   act(() => addPendingAttachments(boris, [film!]))

@@ -58,9 +58,9 @@ interface MessageFormProps extends ComposerProps {
   onRecordMode: (mode: RecordMode) => void
 }
 
-/** Small as it is, it leaves at once as a rule: the bar alone shows it then. */
-const isBrief = ({ spoken, mediaKind, error, held }: OutboxFile) =>
-  (spoken || mediaKind === 'sticker') && !error && !held
+/** Small as they are, stickers and a single voice message leave at once as a rule: the bar alone shows them then. */
+const isBrief = ({ spoken, mediaKind, error, held }: OutboxFile, _index: number, { length }: readonly OutboxFile[]) =>
+  (mediaKind === 'sticker' || (spoken && length === 1)) && !error && !held
 
 /** The composer of one chat; another chat gets another one. */
 export function MessageForm({
@@ -89,7 +89,7 @@ export function MessageForm({
   const recording = useVoice(({ running }) => running !== undefined)
   const files = filesTo(to, sent).filter(({ lent, mediaKind }) => !lent && mediaKind !== 'videonote')
   const offer = files.find(({ offered }) => offered !== undefined)
-  const inPack = files.filter((file) => file !== offer && !isBrief(file))
+  const inPack = files.every(isBrief) ? [] : files.filter((file) => file !== offer)
   /** What the server refused goes with the next message here. Half a sentence that a talk broke off has a press of its own. */
   const held = inPack.filter((file) => file.held && !file.spoken)
   const takesFiles = picked.length + held.length > 0
