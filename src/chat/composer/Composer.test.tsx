@@ -2,6 +2,7 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { Composer } from '@/chat/composer/Composer'
 import { isPlainChatMode, setPlainChatMode } from '@/chat/composer/plainChatMode'
+import { takeReply } from '@/chat/composer/sendComposed'
 import { clearAllChatDrafts, getChatDraft } from '@/chat/drafts/chatDrafts'
 import {
   addPendingAttachments,
@@ -165,6 +166,16 @@ test('an answer in a group names the person, not the group', () => {
   act(() => replyDraftStore.getState().setReply({ ...message, authenticatedSender: boris }))
   expect(document.body.textContent).toContain('Ответ СоседБеру')
   act(() => useChatPrefs.getState().setNickname(boris, ''))
+})
+
+test('an answer goes with the words that its author has corrected meanwhile', () => {
+  open()
+  const said = { id: 'sum', body: 'Скидываемся по 5000', from: boris, to: anna, ts: 1, mine: false }
+  act(() => void useSession.getState().addMessage(said))
+  act(() => replyDraftStore.getState().setReply(said))
+  act(() => useSession.getState().applyMessageCorrection(boris, said, 'Скидываемся по 15000'))
+  expect(document.body.textContent).toContain('Ответ borisСкидываемся по 15000')
+  expect(takeReply(boris)?.body).toBe('Скидываемся по 15000')
 })
 
 test('whoever was written to alone in a group reads that his answer goes to all', () => {

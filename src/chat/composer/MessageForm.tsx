@@ -188,7 +188,7 @@ export function MessageForm({
       {drop.over && <p className="composer-drop">Отпустите файлы для отправки</p>}
       <UploadBar chat={to} sending={files.some(({ held: stays, error }) => !stays && !error)} />
       <RecordingBar drift={press.drift} openChat={to} />
-      {reply && <ReplyPreview reply={reply} onCancel={clearReply} />}
+      {reply && <ReplyPreview to={to} reply={reply} onCancel={clearReply} />}
       <AnswerToAll to={to} reply={reply} />
       {inPack.length + picked.length > 0 && (
         <AttachmentPack place={place} sent={inPack} picked={picked} disabled={askingPlain} canGoDirectly={oneToOne} />

@@ -1,7 +1,7 @@
 import { isPlainChatMode } from '@/chat/composer/plainChatMode'
 import { getChatDraft, clearChatDraft } from '@/chat/drafts/chatDrafts'
 import { returnText, type WritingPlace } from '@/chat/drafts/composerDraft'
-import { replyDraftStore } from '@/chat/drafts/replyDraft'
+import { asItStands, replyDraftStore } from '@/chat/drafts/replyDraft'
 import { perAccount } from '@/core/account/perAccount'
 import { confirmAction } from '@/core/ask/confirm'
 import { userErrorText } from '@/core/errorText'
@@ -20,7 +20,7 @@ export function takeReply(chat: string): ReplyTarget | undefined {
   const { reply, clearReply } = replyDraftStore.getState()
   if (!reply || !sameBareJid(reply.mine ? reply.to : reply.from, chat)) return undefined
   clearReply()
-  return { id: idForOthers(chat, reply), body: reply.body, from: reply.from }
+  return { id: idForOthers(chat, reply), body: asItStands(chat, reply).body, from: reply.from }
 }
 
 /** Queues a message for its chat. One that can't be queued comes back to where it was written. */

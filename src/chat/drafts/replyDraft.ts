@@ -1,6 +1,8 @@
 import { perAccountStore } from '@/core/account/perAccount'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { findSameIdentity } from '@/core/session/messageIndex'
+import { messagesWith } from '@/core/session/storedMessages'
 
 /** The message that the text being written answers. */
 export type ReplyDraft = Omit<ChatMessage, 'ts'>
@@ -20,3 +22,9 @@ export const replyDraftStore = perAccountStore<ReplyDraftStore>((set) => ({
   },
   clearReply: () => set({ reply: null }),
 }))
+
+/** What is answered as it stands now: its author may have corrected it since the answer was begun. */
+export function asItStands(chat: string, reply: ReplyDraft): ReplyDraft {
+  const stored = findSameIdentity(messagesWith(chat), reply)
+  return stored && !stored.retracted ? stored : reply
+}
