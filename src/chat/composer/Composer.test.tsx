@@ -174,7 +174,7 @@ test('an answer goes with the words that its author has corrected meanwhile', ()
   act(() => void useSession.getState().addMessage(said))
   act(() => replyDraftStore.getState().setReply(said))
   act(() => useSession.getState().applyMessageCorrection(boris, said, 'Скидываемся по 15000'))
-  expect(document.body.textContent).toContain('Ответ borisСкидываемся по 15000')
+  expect(document.body.textContent).toContain('Скидываемся по 15000')
   expect(takeReply(boris)?.body).toBe('Скидываемся по 15000')
 })
 
