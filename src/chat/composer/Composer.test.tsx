@@ -168,6 +168,17 @@ test('an answer in a group names the person, not the group', () => {
   act(() => useChatPrefs.getState().setNickname(boris, ''))
 })
 
+test('no microphone comes under a mouse that rests where it has sent a text', () => {
+  open()
+  const button = (name: string) => document.querySelector(`[aria-label="${name}"]`)
+  type('Купи хлеба')
+  send(button('Отправить')!, new PointerEvent('click', { bubbles: true, pointerType: 'mouse' }))
+  expect(field().value).toBe('')
+  expect(button('Голосовое')).toBeNull()
+  send(button('Отправить')!, new PointerEvent('pointerout', { bubbles: true }))
+  expect(button('Голосовое')).not.toBeNull()
+})
+
 test('an answer goes with the words that its author has corrected meanwhile', () => {
   open()
   const said = { id: 'sum', body: 'Скидываемся по 5000', from: boris, to: anna, ts: 1, mine: false }

@@ -19,6 +19,7 @@ import { useFieldFocus } from '@/chat/composer/useFieldFocus'
 import { useFileDrop } from '@/chat/composer/useFileDrop'
 import { usePlainMode } from '@/chat/composer/usePlainMode'
 import { useRecordPress } from '@/chat/composer/useRecordPress'
+import { useRestingMouse } from '@/chat/composer/useRestingMouse'
 import { useTyping } from '@/chat/composer/useTyping'
 import type { VideoNote } from '@/chat/composer/useVideoNote'
 import { useWindowRequests } from '@/chat/composer/useWindowRequests'
@@ -41,7 +42,7 @@ import { makeId } from '@/core/ids'
 import { sameBareJid } from '@/core/jid'
 import { hapticMedium } from '@/core/mobile/haptics'
 import { showToast } from '@/core/notify/toast'
-import { isMobileShell } from '@/core/platform/detect'
+import { isMobileShell, typesOnScreen } from '@/core/platform/detect'
 import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { IconButton } from '@/look/controls/IconButton'
@@ -94,7 +95,8 @@ export function MessageForm({
   const held = inPack.filter((file) => file.held && !file.spoken)
   const takesFiles = picked.length + held.length > 0
   const sendsPlain = plain.on && !reply && !takesFiles
-  const hasContent = !recording && (filling === 'words' || takesFiles)
+  const hasContent = filling === 'words' || takesFiles
+  const sendMouse = useRestingMouse()
   const isSaved = sameBareJid(to, place.owner)
   const name = useChatName(to)
   const caller = useCardOverChat()
@@ -234,7 +236,7 @@ export function MessageForm({
           empty={filling === 'empty'}
           hint={words === undefined && !recording ? hint : undefined}
           placeholder={words}
-          disabled={recording}
+          disabled={recording && typesOnScreen()} // its keyboard would cover the chat; letters of another one go on
           onText={(next) => {
             edit(next)
             setPickerOpen(false)
@@ -261,14 +263,16 @@ export function MessageForm({
           disabled={askingPlain || recording}
           onClick={() => videoNote.record(to)}
         />
-        {hasContent ? (
+        {!recording && (hasContent || sendMouse.rests) ? (
           <IconButton
             type="submit"
             icon="send"
             label={sendsPlain ? 'Отправить без шифрования' : 'Отправить'}
             className="composer-send"
             data-farewell // the microphone comes there
+            aria-disabled={!hasContent}
             disabled={askingPlain}
+            {...sendMouse.handlers}
             onPointerDown={(event) => event.preventDefault()} // leaves the focus, and a phone's keyboard, where it is
           />
         ) : (
