@@ -5,6 +5,7 @@ import { attempt } from '@/cabinui/attempt'
 import { useCabinBar } from '@/cabinui/bar/barDoor'
 import { HEARD_WHEN_COMPARED, useNewDeviceOwner } from '@/cabinui/people/newDevice'
 import { useHoldToTalk } from '@/cabinui/screen/pushToTalk'
+import { useCabinUnread } from '@/cabinui/useCabinUnread'
 import { deafenButtonTitle, micButtonTitle } from '@/cabinui/voiceTitles'
 import { cabinList } from '@/cabins/list/cabinList'
 import { useCabinSnapshot } from '@/cabins/list/useCabinSnapshot'
@@ -15,6 +16,7 @@ import { bareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { HEARD_WHEN_ALLOWED, useCabinGuests } from '@/crypto/screens/recipientsReview'
+import { Badge } from '@/look/controls/Badge'
 import { IconButton } from '@/look/controls/IconButton'
 import './bar.css'
 
@@ -99,6 +101,7 @@ export function CabinCallBar({ onOpenCabin }: { onOpenCabin: () => void }) {
   const sharing = useSharing()
   const camOn = useCamera()
   const room = useCabinSnapshot((cabins) => cabins.current ?? '')
+  const unread = useCabinUnread(room)
   useRoomForBar(isOpen)
   useGuestToast(room, onOpenCabin)
   if (!isOpen) return null
@@ -109,11 +112,13 @@ export function CabinCallBar({ onOpenCabin }: { onOpenCabin: () => void }) {
         className="cabin-call-name"
         title="Открыть каюту"
         aria-label={`Открыть каюту «${name}»${isUnheard ? `: ${UNHEARD}` : ''}`}
+        aria-description={unread > 0 ? `непрочитанных: ${unread}` : undefined}
         data-live={(inVoice && !isBroken) || undefined}
         onClick={onOpenCabin}
       >
         <span className="ui-cut">{name}</span>
         {isUnheard && <b>{UNHEARD}</b>}
+        <Badge count={unread} label="непрочитанных" />
       </button>
       {inVoice && <VoiceSwitches />}
       {camOn && (

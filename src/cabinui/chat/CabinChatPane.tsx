@@ -1,5 +1,6 @@
 import { memo, type RefObject, useEffect, useRef, useState } from 'react'
 import { isInSight, isOpenCabin } from '@/cabinui/chat/paneVisibility'
+import { useCabinUnread } from '@/cabinui/useCabinUnread'
 import { Composer } from '@/chat/composer/Composer'
 import { MessageList } from '@/chat/messages/MessageList'
 import { requestComposerAttach } from '@/chat/text/chatEvents'
@@ -7,7 +8,6 @@ import { rememberUnreadAnchor } from '@/chat/text/unreadAnchors'
 import { NewDeviceLine } from '@/chat/widgets/NewDeviceLine'
 import { conversationKey, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { contactByJid } from '@/core/session/contactList'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { onSeenMore } from '@/core/session/standing'
@@ -44,7 +44,7 @@ export const CabinChatPane = memo(function CabinChatPane(props: CabinChatPanePro
   const messages = useSession(({ jid, messages: all }) =>
     sameBareJid(jid, account) ? (all[conversationKey(account, room)] ?? NO_MESSAGES) : NO_MESSAGES,
   )
-  const unread = useSession(({ contacts }) => contactByJid(contacts, room)?.unread ?? 0)
+  const unread = useCabinUnread(room)
   useReading(pane, account, room, messages)
   return (
     <aside ref={pane} id="cabin-chat" className="cabin-chat" aria-label="Чат каюты">

@@ -1,6 +1,8 @@
 import { type MouseEvent, memo } from 'react'
 import type { CabinRow as Cabin } from '@/cabins/list/cabinListSnapshot'
+import { useCabinUnread } from '@/cabinui/useCabinUnread'
 import { nameInRoom } from '@/core/chatprefs/chatName'
+import { Badge } from '@/look/controls/Badge'
 import { Row } from '@/look/controls/Row'
 import { Spinner } from '@/look/controls/Spinner'
 import { Icon } from '@/look/icons/Icon'
@@ -46,6 +48,7 @@ interface CabinRowProps {
 
 export const CabinRow = memo(function CabinRow({ cabin, onOpen, onMenu }: CabinRowProps) {
   const { jid, name, unseen, inVoice, here, playing } = cabin
+  const unread = useCabinUnread(jid)
   return (
     <Row
       className="cabin-row"
@@ -72,6 +75,7 @@ export const CabinRow = memo(function CabinRow({ cabin, onOpen, onMenu }: CabinR
               {inVoice.length}
             </span>
           )}
+          <Badge count={unread} label="непрочитанных" />
         </span>
       }
       onClick={() => onOpen(cabin)}

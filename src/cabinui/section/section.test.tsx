@@ -1,5 +1,6 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { CabinCallBar } from '@/cabinui/bar/CabinCallBar'
 import { useCabinBar } from '@/cabinui/bar/barDoor'
 import { CabinsScreen } from '@/cabinui/section/CabinsScreen'
 import { cabinCounts } from '@/cabinui/section/CabinList'
@@ -93,4 +94,28 @@ test('the screen of a cabin ends with it: whoever enters it again finds the list
   await open(ROOM)
   expect(isShown()).toBe(false)
   await open(null)
+})
+
+test('what was written in a cabin stands at its row and at the open cabin until it is read, also after leaving', async () => {
+  const { setOnline, addMessage, markRead } = useSession.getState()
+  const row = { jid: ROOM, name: 'Соната', inVoice: [], occupants: 1, joining: false }
+  const stayIn = (here: boolean) =>
+    act(async () => useCabinSnapshot.setState({ rows: [{ ...row, here }], current: here ? ROOM : null }))
+  const counts = () => Array.from(document.querySelectorAll('.ui-badge'), ({ textContent }) => textContent)
+  setOnline('anna@kavinta.test/pc')
+  await stayIn(false)
+  unmount = mount(
+    <>
+      <CabinsScreen onBack={() => {}} onEnterCabin={() => {}} />
+      <CabinCallBar onOpenCabin={() => {}} />
+    </>,
+  )
+  await stayIn(true)
+  const text = { id: '1', from: ROOM, to: ROOM, mucNick: 'Пётр', body: 'Садовая 5', ts: 1000, mine: false }
+  await act(async () => void addMessage(text))
+  expect(counts()).toEqual(['непрочитанных: 1', 'непрочитанных: 1'])
+  await stayIn(false)
+  expect(counts()).toEqual(['непрочитанных: 1'])
+  await act(async () => markRead(ROOM))
+  expect(counts()).toEqual([])
 })
