@@ -1,5 +1,5 @@
 import type { Locator } from '@playwright/test'
-import { swipe, tap } from './support/fingers'
+import { middleOf, swipe, tap, touch } from './support/fingers'
 import { expect, test } from './support/journey'
 import { signIn } from './support/signIn'
 
@@ -36,6 +36,12 @@ test('with letters twice as large a small phone shows whole words, and a swipe b
   await signIn(page, anna)
   await expect(page.getByRole('button', { name: 'olga' })).toBeVisible()
   expect(await clashes(page.locator('.app-shell'))).toEqual([])
+
+  await tap(page, page.getByRole('button', { name: 'Избранное' }))
+  await touch(page, 'touchStart', await middleOf(page.getByRole('button', { name: 'Голосовое', exact: true })))
+  await expect(page.getByRole('button', { name: 'Отправить голосовое' })).toBeInViewport({ ratio: 1 })
+  await touch(page, 'touchEnd')
+  await page.goBack()
 
   await tap(page, page.getByRole('button', { name: 'Меню: новый разговор' }))
   await tap(page, page.getByRole('menuitem', { name: 'Карта' }))

@@ -42,10 +42,8 @@ export function RecordingBar({ drift = NO_DRIFT, openChat }: RecordingBarProps) 
       {recipient ? (
         <strong className="ui-cut">{recipient}</strong>
       ) : (
-        <div className={`recording-hint${!locked && release === 'cancel' ? ' recording-armed' : ''}`}>
-          <span>
-            <span style={{ translate: `${shift}px` }}>{arrow}</span> {words.join(' ')}
-          </span>
+        <div className={`recording-hint ui-cut${!locked && release === 'cancel' ? ' recording-armed' : ''}`}>
+          <span style={{ translate: `${shift}px` }}>{arrow}</span> {words.join(' ')}
         </div>
       )}
       <IconButton icon="close" label="Отменить" onClick={() => void putVoiceAway()} />
