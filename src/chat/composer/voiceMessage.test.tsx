@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { cancelVoice, putVoiceAway, recordVoiceMessage, runningVoice, showComposer } from '@/chat/composer/voiceMessage'
 import { startVoiceRecording } from '@/chat/composer/voiceRecording'
 import { accountReset } from '@/core/account/accountReset'
@@ -13,7 +13,7 @@ const [anna, boris] = ['anna@kavinta.test', 'boris@kavinta.test']
 
 test('the microphone of a held recording closes with the composer, that of a locked one with the account', async () => {
   const discard = vi.fn<() => void>()
-  vi.mocked(startVoiceRecording).mockResolvedValue({ finish: () => Promise.resolve(null), discard })
+  vi.mocked(startVoiceRecording).mockResolvedValue({ finish: () => Promise.resolve(null), discard, rest: () => {} })
   useSession.getState().setOnline(`${anna}/here`)
 
   let leave = showComposer()
@@ -31,7 +31,11 @@ test('the microphone of a held recording closes with the composer, that of a loc
 
 test('a talk that begins keeps what was said so far, for that chat alone, and sends nothing', async () => {
   const said = new File(['x'], 'voice.webm', { type: 'audio/webm' })
-  vi.mocked(startVoiceRecording).mockResolvedValue({ finish: () => Promise.resolve(said), discard: () => {} })
+  vi.mocked(startVoiceRecording).mockResolvedValue({
+    finish: () => Promise.resolve(said),
+    discard: () => {},
+    rest: () => {},
+  })
   useSession.getState().setOnline(`${anna}/here`)
   await recordVoiceMessage(anna, boris, { locked: true })
   interruptRecordings()
@@ -42,7 +46,11 @@ test('a talk that begins keeps what was said so far, for that chat alone, and se
 
 test('a recording that a slip has thrown away can be taken back, by whoever spoke', async () => {
   const said = new File(['x'], 'voice.webm', { type: 'audio/webm' })
-  vi.mocked(startVoiceRecording).mockResolvedValue({ finish: () => Promise.resolve(said), discard: () => {} })
+  vi.mocked(startVoiceRecording).mockResolvedValue({
+    finish: () => Promise.resolve(said),
+    discard: () => {},
+    rest: () => {},
+  })
   for (const [next, waiting] of [
     [anna, 1],
     [boris, 0],
@@ -60,7 +68,11 @@ test('a recording that a slip has thrown away can be taken back, by whoever spok
 })
 
 test('a microphone that ends by itself sends nothing: the user decides about what was said', async () => {
-  vi.mocked(startVoiceRecording).mockResolvedValue({ finish: () => Promise.resolve(null), discard: () => {} })
+  vi.mocked(startVoiceRecording).mockResolvedValue({
+    finish: () => Promise.resolve(null),
+    discard: () => {},
+    rest: () => {},
+  })
   useSession.getState().setOnline(`${anna}/here`)
   await recordVoiceMessage(anna, boris)
   vi.mocked(startVoiceRecording).mock.lastCall![1]()
@@ -77,7 +89,11 @@ test('nobody records for one person while others hear him', async () => {
 })
 
 test('whoever records while he hears others reads that they may be in it', async () => {
-  vi.mocked(startVoiceRecording).mockResolvedValue({ finish: () => Promise.resolve(null), discard: () => {} })
+  vi.mocked(startVoiceRecording).mockResolvedValue({
+    finish: () => Promise.resolve(null),
+    discard: () => {},
+    rest: () => {},
+  })
   useSession.getState().setOnline(`${anna}/here`)
   const hangUp = areOthersHeard.connect(() => true)
   await recordVoiceMessage(anna, boris, { locked: true })
@@ -85,6 +101,39 @@ test('whoever records while he hears others reads that they may be in it', async
   cancelVoice()
   clearToasts()
   hangUp()
+})
+
+test.each([
+  ['a phone', 'coarse', true, [[true], [false]], 3],
+  ['a phone whose screen goes dark by itself', 'coarse', false, [], 63],
+  ['a computer', 'fine', true, [], 63],
+])('a recording in the pocket: %s', async (_where, pointer, staysOn, rests, seconds) => {
+  const rest = vi.fn<(rests: boolean) => void>()
+  vi.mocked(startVoiceRecording).mockResolvedValue({ finish: () => Promise.resolve(null), discard: () => {}, rest })
+  const request = () => (staysOn ? Promise.resolve({ release: () => Promise.resolve() }) : Promise.reject(new Error()))
+  Object.defineProperty(navigator, 'wakeLock', { configurable: true, value: { request } })
+  vi.stubGlobal('matchMedia', (query: string) => ({ matches: query === `(pointer: ${pointer})` }))
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(false)
+  vi.useFakeTimers()
+  onTestFinished(() => {
+    cancelVoice()
+    clearToasts()
+    vi.useRealTimers()
+    vi.unstubAllGlobals()
+    hidden.mockRestore()
+    Reflect.deleteProperty(navigator, 'wakeLock')
+  })
+  const pass = async (isHidden: boolean, ms: number) => {
+    hidden.mockReturnValue(isHidden)
+    document.dispatchEvent(new Event('visibilitychange'))
+    await vi.advanceTimersByTimeAsync(ms)
+  }
+  useSession.getState().setOnline(`${anna}/here`)
+  await recordVoiceMessage(anna, boris, { locked: true })
+  await vi.advanceTimersByTimeAsync(2000)
+  await pass(true, 60_000)
+  await pass(false, 1000)
+  expect([rest.mock.calls, runningVoice()?.seconds]).toEqual([rests, seconds])
 })
 
 test('a microphone that another program holds is not called a forbidden one', async () => {

@@ -4,11 +4,13 @@ import { accountReset } from '@/core/account/accountReset'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { hapticHeavy } from '@/core/mobile/haptics'
+import { holdScreenOn } from '@/core/mobile/screenOn'
 import { showFailure } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { holdPage } from '@/core/pageHolds'
 import { PartMissing } from '@/core/partMissing'
+import { typesOnScreen } from '@/core/platform/detect'
 import { isOverheard, noteRecording, overheardText, tellOfOthers } from '@/core/recordings'
 import { requestGeneration } from '@/core/requestGeneration'
 import { holdFile, isCurrentFileOwner, sendFiles } from '@/media/outbox/fileOutbox'
@@ -26,6 +28,8 @@ interface Running {
   seconds: number
   /** The microphone ended by itself: the user decides about what was said so far. */
   broken?: boolean
+  /** The phone is in a pocket, or shows something else. */
+  rests?: boolean
 }
 
 interface VoiceState {
@@ -47,6 +51,26 @@ export const runningVoice = (): Running | undefined => useVoice.getState().runni
 const change = (changes: Partial<Running>) =>
   useVoice.setState(({ running }) => ({ running: running && { ...running, ...changes } }))
 
+/**
+ * A phone in a pocket would record the room. Only where its screen stays on meanwhile: one that goes dark by itself
+ * mustn't cut off whoever speaks on. At a computer another tab is no pocket.
+ */
+function restInPocket(voice: VoiceRecording): () => void {
+  const life = new AbortController()
+  const { signal } = life
+  const staysOn = typesOnScreen() ? holdScreenOn(signal) : () => false
+  const look = () => {
+    const rests = document.hidden && staysOn()
+    const { rests: rested = false, broken } = runningVoice() ?? {}
+    if (broken || rests === rested) return
+    voice.rest(rests)
+    change({ rests })
+    if (!rests) showToast('Пока программа была не на экране, запись стояла.')
+  }
+  document.addEventListener('visibilitychange', look, { signal })
+  return () => life.abort()
+}
+
 export async function recordVoiceMessage(owner: string, chat: string, { locked = false } = {}): Promise<void> {
   if (isOverheard()) return showToast(overheardText())
   const latest = requests.begin()
@@ -61,13 +85,18 @@ export async function recordVoiceMessage(owner: string, chat: string, { locked =
     recording = voice
     const leaveRecordings = noteRecording(() => void setVoiceAside())
     const letPageGo = holdPage()
+    const leavePocket = restInPocket(voice)
     leave = () => {
       leaveRecordings()
       letPageGo()
+      leavePocket()
     }
     useVoice.setState({ running: { owner, chat, locked, seconds: 0 } })
     tellOfOthers()
-    counting = setInterval(() => change({ seconds: (runningVoice()?.seconds ?? 0) + 1 }), 1000)
+    counting = setInterval(() => {
+      const { seconds = 0, rests } = runningVoice() ?? {}
+      if (!rests) change({ seconds: seconds + 1 })
+    }, 1000)
   } catch (error) {
     log.warn('media', 'microphone did not open', { error })
     const reason = error instanceof PartMissing ? undefined : microphoneErrorText(error)

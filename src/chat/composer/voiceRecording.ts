@@ -8,6 +8,8 @@ export interface VoiceRecording {
   /** The recorded message; null when there is nothing to hear in it. */
   finish: () => Promise<File | null>
   discard: () => void
+  /** Whether it leaves out what is said now. */
+  rest: (rests: boolean) => void
 }
 
 /** Less than this holds no sound. */
@@ -60,6 +62,11 @@ export async function startVoiceRecording(
         return voice.size < SHORTEST_BYTES ? null : voice
       },
       discard: end,
+      rest(rests) {
+        if (recorder.state === 'inactive') return
+        if (rests) recorder.pause()
+        else recorder.resume()
+      },
     }
   } catch (error) {
     release()

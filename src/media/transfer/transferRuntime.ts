@@ -82,21 +82,3 @@ export function reportTransferProgress(runtime: TransferRuntime, bytes: number, 
   runtime.shown = { at: now, bytes }
   useTransferStore.getState().patch(runtime.id, { transferred: bytes, speedBps })
 }
-
-/** Keeps the screen on while the transfer lives, where the device can. */
-export function holdScreenOn({ life: { signal } }: TransferRuntime): void {
-  if (!('wakeLock' in navigator)) return
-  const hold = async () => {
-    if (document.hidden) return
-    try {
-      const lock = await navigator.wakeLock.request('screen')
-      const release = () => void lock.release().catch(() => {})
-      if (signal.aborted) release()
-      else signal.addEventListener('abort', release)
-    } catch {
-      // Not on a battery that runs low.
-    }
-  }
-  document.addEventListener('visibilitychange', () => void hold(), { signal }) // a page that was hidden has lost its hold
-  void hold()
-}

@@ -4,6 +4,7 @@ import { userErrorText } from '@/core/errorText'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { randomText } from '@/core/ids'
 import { log } from '@/core/log/logger'
+import { holdScreenOn } from '@/core/mobile/screenOn'
 import { showToast } from '@/core/notify/toast'
 import { sanitizeFileName } from '@/core/platform/safeFileName'
 import { useSession } from '@/core/session/sessionStore'
@@ -20,7 +21,6 @@ import {
   closeTransfer,
   connectionLost,
   failTransfer,
-  holdScreenOn,
   openRuntime,
   setDeadline,
   type TransferRuntime,
@@ -76,7 +76,7 @@ export async function offerFile(peer: string, file: LeavingFile, name?: string):
     throw error
   }
   if (runtime.life.signal.aborted) return id
-  holdScreenOn(runtime)
+  holdScreenOn(runtime.life.signal)
   offerToNewDevices(runtime, peerJid, offer)
   // The answer may have come while the offer was still on its way out.
   if (openTransfer(id)?.status === 'offering')
@@ -118,7 +118,7 @@ export async function acceptFileOffer(id: string): Promise<void> {
   }
   runtime.sink = opened.sink
   patch(id, { status: 'connecting', savedPath: opened.sink.pathLabel, error: undefined })
-  holdScreenOn(runtime)
+  holdScreenOn(runtime.life.signal)
   try {
     const pc = await createTransferConnection(runtime, device)
     const receive = ({ channel }: RTCDataChannelEvent) => receiveFileChunks(runtime, offer.size, channel)
