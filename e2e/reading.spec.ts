@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import type { Space } from '../space/server'
-import { swipe, tap } from './support/fingers'
+import { clickTwice, swipe, tap } from './support/fingers'
 import { expect, type Someone, test } from './support/journey'
 import type { RawClient } from './support/rawClient'
 import { signIn, untilRemembered } from './support/signIn'
@@ -16,18 +16,20 @@ async function write(from: RawClient, to: string, texts: readonly string[]): Pro
 
 const list = (page: Page) => page.getByRole('log', { name: 'Сообщения' })
 
-/** Texts that the archive has from before, a time apart. */
+/** Texts that the archive has from before, a time apart. `answers`: which of them answers which. */
 async function recall(
   space: Space,
   from: Someone,
   to: Someone,
   texts: readonly string[],
   apart: number,
+  answers: Record<number, number> = {},
 ): Promise<void> {
   for (const [n, text] of texts.entries()) {
     const stamp = new Date(Date.now() - (texts.length - n) * apart).toISOString()
     const attributes = `id="r${n}" from="${from.jid}/old" to="${to.jid}" stamp="${stamp}"`
-    await space.control('recall', `<message type="chat" ${attributes}><body>${text}</body></message>`)
+    const reply = n in answers ? `<reply xmlns="urn:xmpp:reply:0" to="${to.jid}" id="r${answers[n]}"/>` : ''
+    await space.control('recall', `<message type="chat" ${attributes}><body>${text}</body>${reply}</message>`)
   }
 }
 
@@ -439,6 +441,25 @@ test('a quote leads to its message however far up that is, and a button leads ba
     await page.getByRole('button', { name: 'В конец диалога' }).click()
     await expect(list(page).getByText('О недавнем')).toBeInViewport()
   }
+})
+
+test('an answer shows what it answers though the page has only the newest texts, and a press leads there', async ({
+  people,
+  space,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const texts = Array.from({ length: 260 }, (_, n) => `Погода на день ${n}`)
+  await recall(space, boris, anna, [...texts, 'О давнем', 'О недавнем'], 24 * 3_600_000, { 260: 7, 261: 190 })
+  const page = await anna.opens({ viewport: { width: 1200, height: 700 } })
+  await signIn(page, anna)
+  await page.getByRole('button', { name: boris.name }).click()
+  const quotes = page.getByTitle('Перейти к сообщению')
+  await expect(quotes.last()).toContainText('Погода на день 190')
+  await expect(list(page).getByText('О недавнем')).toBeInViewport({ ratio: 1 })
+
+  await expect(quotes.first()).toContainText('…')
+  await clickTwice(page, quotes.first())
+  await expect(page.locator('[data-msg-id="r7"]')).toBeInViewport({ ratio: 1 })
 })
 
 test('what was deleted or cleared here stays away, though the server still has it', async ({ people }) => {

@@ -1,4 +1,5 @@
 import { isAuthor } from '@/core/session/sameMessage'
+import { isSecondHalf } from '@/core/window/meantPresses'
 import { isMotionOff, reducedMotion } from '@/look/canvas/motion'
 
 const GLIDE_MS = 320
@@ -27,10 +28,14 @@ function glideTo(row: HTMLElement): void {
   }
   const way = isMotionOff() || reducedMotion().matches ? 0 : Math.max(-height, Math.min(height, distance()))
   const began = performance.now()
-  // Whatever the user does meanwhile, such as going back to the end, must not be undone by the next step.
+  // Whatever the user does meanwhile, such as going back to the end, must not be undone by the next step. The second half
+  // of a double press does nothing.
   const gliding = new AbortController()
+  const stop = (nativeEvent: Event) => {
+    if (!isSecondHalf({ nativeEvent })) gliding.abort()
+  }
   for (const input of ['pointerdown', 'wheel', 'keydown'])
-    addEventListener(input, () => gliding.abort(), { capture: true, passive: true, signal: gliding.signal })
+    addEventListener(input, stop, { capture: true, passive: true, signal: gliding.signal })
   const step = (left: number) => {
     if (!row.isConnected || gliding.signal.aborted) return gliding.abort()
     area.scrollTop += distance() - way * left ** 3

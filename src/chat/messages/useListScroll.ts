@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import { jumpToMessage } from '@/chat/messages/messageElements'
 import { useDrawnRows } from '@/chat/messages/useDrawnRows'
 import { SCROLL_TO_BOTTOM } from '@/chat/text/chatEvents'
+import { useQuoted } from '@/chat/messages/useQuoted'
 import { createViewAnchor, type ViewAnchor } from '@/chat/messages/viewAnchor'
 import { noteShown, takeUnreadAnchor } from '@/chat/text/unreadAnchors'
 import { bareJid } from '@/core/jid'
@@ -428,10 +429,10 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     }
   }, [])
 
-  /** To the message that another one quotes. */
-  const showQuoted = ({ replyToId = '', replyToFrom }: ChatMessage) => {
+  /** To the message that another one quotes; false when it isn't here. */
+  const goToQuoted = ({ replyToId = '', replyToFrom }: ChatMessage): boolean => {
     const quoted = findQuoted(messages, replyToId, replyToFrom)
-    if (!quoted) return
+    if (!quoted) return false
     const index = messages.indexOf(quoted)
     held.current = undefined
     if (index < first || index >= end) {
@@ -439,7 +440,11 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
       flushSync(() => drawAround(index))
     }
     jumpToMessage(quoted.id, senderOf(quoted))
+    return true
   }
+  // While some of what he missed is still to come, older pages would move what he begins with.
+  const shown = loaded && missed.isWhole ? messages.slice(first, end) : []
+  const showQuoted = useQuoted(peer, shown, goToQuoted)
 
   const goToEnd = () => {
     forgetLeftOff(peer)

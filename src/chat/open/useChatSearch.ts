@@ -2,26 +2,15 @@ import { useDeferredValue, useEffect, useMemo, useState } from 'react'
 import { useChatScreen } from '@/chat/chatScreenStore'
 import { messageMatchesQuery } from '@/chat/list/messageSearch'
 import type { SearchTarget } from '@/chat/messages/useListScroll'
-import { bareJid, sameBareJid } from '@/core/jid'
+import { sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { contactOf } from '@/core/session/contactOf'
 import { indexOfMessage, messageIdentity } from '@/core/session/messageOrder'
-import { useSession } from '@/core/session/sessionStore'
-import { untilSession } from '@/core/session/untilSession'
-import { loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
+import { readOlderPages } from '@/xmpp/archive/chatHistoryPages'
 
 const TYPING_MS = 500
 /** Of forty texts. A word that nobody wrote mustn't fetch the years of a busy family; the search says how far it went. */
 const MOST_PAGES = 100
-const PAGE_MS = 30_000
-
-async function readOlderPages(peer: string, isWanted: () => boolean): Promise<void> {
-  const isRead = () => useSession.getState().mamLoading[bareJid(peer)] !== true
-  for (let page = 0; page < MOST_PAGES; page++) {
-    await untilSession(isRead, PAGE_MS) // whoever scrolls up reads pages too
-    if (!isWanted() || (!(await loadOlderChatHistory(peer)) && isRead())) return
-  }
-}
 
 /** While it's wanted, the archive's older pages come, one by one. Answers whether any are still awaited. */
 function useOlderPages(peer: string, wanted: boolean, delay: number): boolean {
@@ -30,7 +19,7 @@ function useOlderPages(peer: string, wanted: boolean, delay: number): boolean {
     if (!wanted) return
     let stopped = false
     const timer = setTimeout(async () => {
-      await readOlderPages(peer, () => !stopped)
+      await readOlderPages(peer, MOST_PAGES, () => !stopped)
       if (!stopped) setEnded(true)
     }, delay)
     return () => {

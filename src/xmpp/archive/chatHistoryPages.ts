@@ -17,6 +17,7 @@ import { compareMessages } from '@/core/session/messageOrder'
 import { asItself, assignedId, isSameMessage } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
+import { untilSession } from '@/core/session/untilSession'
 import { applyModeration, moderatedMessageId } from '@/xmpp/actions/applyAction'
 import { repeatChanges } from '@/xmpp/actions/recentChanges'
 import { noteThere, type Reaction, takeReactions } from '@/xmpp/actions/takeReactions'
@@ -403,5 +404,16 @@ export async function loadOlderChatHistory(chat: string): Promise<boolean> {
     } catch {
       return texts > 0
     }
+  }
+}
+
+const OTHERS_MS = 30_000
+
+/** Reads on into older pages, one by one, for whoever looks for something there. */
+export async function readOlderPages(chat: string, most: number, isWanted: () => boolean): Promise<void> {
+  const isRead = () => useSession.getState().mamLoading[bareJid(chat)] !== true
+  for (let page = 0; page < most; page++) {
+    await untilSession(isRead, OTHERS_MS) // whoever scrolls up reads pages too
+    if (!isWanted() || (!(await loadOlderChatHistory(chat)) && isRead())) return
   }
 }
