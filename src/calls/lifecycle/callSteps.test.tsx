@@ -136,7 +136,7 @@ test.each<Case>([
   { call: 'outgoing ringing', step: 'finish', gives: 'ringing' },
   { call: 'outgoing active', step: 'busy', gives: 'active' },
   { call: 'incoming ringing', step: 'retract', gives: 'ended', missed: true },
-  { call: 'incoming connecting', step: 'retract', gives: 'ended: Собеседник уже положил трубку' },
+  { call: 'incoming connecting', step: 'retract', gives: 'ended: Собеседник уже положил трубку', missed: true },
   { call: 'incoming ringing', step: 'accept', from: `${ANNA}/there`, gives: TAKEN },
   { call: 'incoming ringing', step: 'accept', gives: TAKEN },
   { call: 'incoming ringing', step: 'reject', from: `${ANNA}/there`, gives: 'ended' },

@@ -93,10 +93,10 @@ function onPeer(call: Call, element: Element, from: string): void {
   } else if (step === 'reject' || step === 'retract') {
     log.info('call', '[call] peer reject/retract')
     callReport('warn', step === 'reject' ? 'собеседник отклонил звонок' : 'звонок отозван')
-    if (step === 'retract' && direction === 'incoming' && isUnanswered(session)) noteMissed(session)
-    if (step === 'reject' && calling) tellOtherDevices(call, 'reject')
     // He gave up as the user answered, who else would take it for a fault.
     const isLate = step === 'retract' && direction === 'incoming' && state === 'connecting' && !call.everConnected
+    if (isLate || (step === 'retract' && direction === 'incoming' && isUnanswered(session))) noteMissed(session)
+    if (step === 'reject' && calling) tellOtherDevices(call, 'reject')
     endLocally(call, 'ended', isLate ? 'Собеседник уже положил трубку' : undefined)
   } else if (step === 'busy' && calling) {
     log.info('call', '[call] peer busy')
