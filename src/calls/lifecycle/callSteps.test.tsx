@@ -18,6 +18,8 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { messagesWith } from '@/core/session/storedMessages'
+import { wait } from '@/core/wait'
+import { isUserAway } from '@/core/window/userAway'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 
@@ -164,11 +166,17 @@ test.each<Case>([
   expect(notes.map(({ callEvent }) => callEvent)).toEqual(missed ? ['missed'] : [])
 })
 
-test('a call that nobody took has its number at the chat', async () => {
+test('a call that nobody took has its number at the chat, and tells that nobody is there', async () => {
   const unread = () => useSession.getState().totalUnread()
+  window.dispatchEvent(new Event('pointermove'))
+  await wait(5)
   begin('incoming ringing')
+  expect(isUserAway()).toBe(false)
   takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('retract', 'c1')))
   await vi.waitFor(() => expect(unread()).toBe(1))
+  expect(isUserAway()).toBe(true)
+  window.dispatchEvent(new Event('pointermove'))
+  expect(isUserAway()).toBe(false)
 })
 
 test('whoever answered and hangs up before his microphone is open ends the call', () => {

@@ -9,6 +9,11 @@ const returns = signal<[]>()
 
 export const isUserAway = (): boolean => Date.now() - lastSignAt > AWAY_MS
 
+/** It rang since then, and he touched nothing: nobody is there. */
+export function noteUnheard(since: number): void {
+  if (lastSignAt < since) lastSignAt = -Infinity
+}
+
 /** Told when somebody may look at the page anew: of the first sign after he was away, and when he comes to the window. */
 export const onUserBack = returns.subscribe
 
