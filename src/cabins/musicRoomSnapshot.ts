@@ -107,7 +107,7 @@ export interface MusicRoomSnapshot {
   voice: CabinVoice
   /** The voice is off, and begins by itself once nothing is in the way. */
   voiceWaits: boolean
-  voiceLink: 'connecting' | 'reconnecting' | null
+  voiceLink: 'connecting' | 'reconnecting' | 'lost' | null
   voicePairs: readonly VoicePair[]
   micOn: boolean
   ptt: boolean

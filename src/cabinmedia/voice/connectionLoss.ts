@@ -48,7 +48,15 @@ const isOnline = () => useSession.getState().conn === 'online'
 let forcedOut = false
 /** Whether the last voice ended of a lost server connection: nobody enters again on his own then. */
 export const leftOnDrop = (): boolean => forcedOut
-export const forgetDrop = (): void => void (forcedOut = false)
+
+/** Where he was heard until then, and believes that he still is. */
+let lostIn: string | undefined
+export const hasLostVoice = (room: string): boolean => lostIn === room
+
+export function forgetDrop(): void {
+  forcedOut = false
+  lostIn = undefined
+}
 
 function noticeCode(text: string) {
   if (text === ELSEWHERE_NOTICE) return 'VOICE_OWNERSHIP_REPLACED'
@@ -63,6 +71,7 @@ async function leaveWithNotice({ room }: Stay, text: string): Promise<void> {
   log.warn('call', '[room] leaving voice', text)
   callReport('error', text)
   forcedOut = true
+  lostIn = text === ELSEWHERE_NOTICE ? undefined : room
   showToast(showed ? `${text}, показ экрана остановлен` : text)
   await Promise.all([leaveVoice(), showed && stopOwnScreen()])
 }

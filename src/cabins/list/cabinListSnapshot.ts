@@ -25,7 +25,7 @@ export interface CabinListSnapshot {
   rows: readonly CabinRow[]
   current: string | null
   voice: CabinVoice
-  /** Nobody hears the user just now, though he is in voice. */
+  /** Nobody hears the user, though he is in voice, or was until his line broke. */
   isVoiceBroken: boolean
   micOn: boolean
   deafened: boolean

@@ -26,7 +26,7 @@ export function updateCabinSnapshot(): void {
   })
   const isSameList = sameItems(rows, before.rows)
   const { room: current, voice, voiceLink, micOn, deafened, ptt, notice, error } = open
-  const isVoiceBroken = voiceLink === 'reconnecting'
+  const isVoiceBroken = voiceLink === 'reconnecting' || voiceLink === 'lost'
   const session = { current, voice, isVoiceBroken, micOn, deafened, ptt, notice, error }
   const now = { ...session, creating, loaded, groupRevision: circlesRevision }
   if (isSameList && sameData({ ...now, rows: before.rows }, before)) return

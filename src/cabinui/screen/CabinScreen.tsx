@@ -39,7 +39,7 @@ interface CabinScreenProps {
   onChat: () => void
 }
 
-const LINK_TEXTS = { reconnecting: 'Восстанавливаем голос…', connecting: 'Подключаемся к участникам…' }
+const LINK_TEXTS = { reconnecting: 'Восстанавливаем голос…', connecting: 'Подключаемся к участникам…', lost: '' }
 
 function voiceStatus({ voice, music }: OpenCabin): string {
   if (voice === 'joining') return 'Подключаем голос…'
