@@ -25,7 +25,7 @@ test('a press that was meant to hang up doesn’t call again when the call has j
   await vi.advanceTimersByTimeAsync(400)
   press()
   expect(callPerson).not.toHaveBeenCalled()
-  await vi.advanceTimersByTimeAsync(1000)
+  await vi.advanceTimersByTimeAsync(2500)
   press()
   expect(callPerson).toHaveBeenCalledOnce()
   await act(() => Promise.resolve())

@@ -7,8 +7,8 @@ import { showToast } from '@/core/notify/toast'
 import { IconButton } from '@/look/controls/IconButton'
 import { useBusy } from '@/look/controls/useBusy'
 
-/** So long after a call no press begins another: it was meant to hang up. */
-const CALL_AGAIN_MS = 1000
+/** So long after a call no press begins another: it was meant to hang up, also that of slow hands. */
+const CALL_AGAIN_MS = 2500
 
 const controller = async () => (await loadCallEngine()).callController
 
