@@ -102,15 +102,29 @@ it('answers no call that came up under a finger that rested there', () => {
   expect(clicked).toHaveBeenCalledTimes(1)
 })
 
-function write(): void {
+function write(field = 'field'): void {
   const event = new Event('input', { bubbles: true })
   Object.defineProperty(event, 'timeStamp', { value: now })
-  document.getElementById('field')!.dispatchEvent(event)
+  document.getElementById(field)!.dispatchEvent(event)
 }
+
+it('takes a press at once in what came up late, when he writes there', () => {
+  press('text')
+  clicked.mockClear()
+  page.insertAdjacentHTML(
+    'beforeend',
+    '<div class="ui-unasked"><input id="question" /><button id="answer"></button></div>',
+  )
+  document.getElementById('answer')!.addEventListener('click', clicked)
+  now += 300
+  write('question')
+  press('answer', { after: 300, x: 300 })
+  expect(clicked).toHaveBeenCalledTimes(1)
+})
 
 it.each([
   ['runs over the smileys', () => press('smiley')],
-  ['types on the phone’s keyboard, which folds away', write],
+  ['types on the phone’s keyboard, which folds away', () => write()],
 ])('answers no call with a hand that %s, until it has paused', (_, begin) => {
   begin()
   page.insertAdjacentHTML('beforeend', '<div class="ui-unasked"><button id="answer"></button><i id="mute"></i></div>')

@@ -121,6 +121,8 @@ export function takeDoublePressesAsOne(page: Window = window): void {
   let began: EventTarget | null = null
   /** When it last typed or pressed, and what had come up by itself before it began to do so on and on. */
   let hand: { began: number; at: number; seen: readonly Element[] } = { began: -Infinity, at: -Infinity, seen: [] }
+  /** What came up by itself, or late on a slow computer, and is written in: he has seen it. */
+  let writtenIn: Element | null = null
   takeDoubleKeysAsOne(page)
 
   const noteHand = ({ timeStamp: at, target }: Event) => {
@@ -131,7 +133,7 @@ export function takeDoublePressesAsOne(page: Window = window): void {
   /** A hand that types, or runs over the smileys, goes on for a moment when a call comes up under it. */
   const cameMeanwhile = (target: Element, now: number) => {
     const unasked = target.closest(UNASKED)
-    return unasked !== null && isSoonSince(hand.at, now) && !hand.seen.includes(unasked)
+    return unasked !== null && unasked !== writtenIn && isSoonSince(hand.at, now) && !hand.seen.includes(unasked)
   }
   /** A call that was there already let his first presses through: whoever presses on and on means it. */
   const isAwaited = (first: Press, target: Element, now: number) => {
@@ -186,6 +188,7 @@ export function takeDoublePressesAsOne(page: Window = window): void {
   /** Whoever has written since looked there again: the next short text leaves within a second or two. */
   const onInput = (event: Event) => {
     if (last) last.fading = null
+    if (isElement(event.target)) writtenIn = event.target.closest(UNASKED)
     noteHand(event)
   }
   page.addEventListener('input', onInput, true)
