@@ -11,7 +11,7 @@ import {
 } from '@/cabinmedia/microphone/computerSound'
 import { cabinMicrophoneStatus } from '@/cabinmedia/microphone/microphoneRouting'
 import type { VoiceGateLevel } from '@/cabinmedia/microphone/gateRule'
-import { hasLostVoice, leftOnDrop } from '@/cabinmedia/voice/connectionLoss'
+import { leftOnDrop } from '@/cabinmedia/voice/connectionLoss'
 import { currentStay, enteredStay } from '@/cabinmedia/voice/currentStay'
 import { announceInChat, joinVoice } from '@/cabinmedia/voice/joinVoice'
 import { leaveForPersonalCall, leaveVoice } from '@/cabinmedia/voice/leaveVoice'
@@ -107,7 +107,6 @@ export const roomCallManager = {
   announceInChat,
   handleIq,
   cabinVoiceLink,
-  hasLostVoice,
   speakingLevels,
   sampleCabinDiagnostics,
   peekMediaDiagnostics,

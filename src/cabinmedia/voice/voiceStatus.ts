@@ -1,11 +1,13 @@
+import { hasLostVoice } from '@/cabinmedia/voice/connectionLoss'
 import { enteredStay } from '@/cabinmedia/voice/currentStay'
 import { isConnected } from '@/cabinmedia/voice/peers'
 import { roomCallSnapshot } from '@/cabinmedia/voice/voiceEvents'
 import { bareJid } from '@/core/jid'
 
 /** How the user's own voice stands in the room: null when somebody hears him, or nobody is there. */
-export function cabinVoiceLink(room: string): 'reconnecting' | 'connecting' | null {
+export function cabinVoiceLink(room: string): 'reconnecting' | 'connecting' | 'lost' | null {
   const stay = enteredStay()
+  if (!stay && hasLostVoice(room)) return 'lost'
   if (stay?.room !== bareJid(room)) return null
   let link: 'reconnecting' | 'connecting' | null = stay.reconnectDeadline === undefined ? null : 'reconnecting'
   for (const peer of stay.peers.values()) {

@@ -177,7 +177,7 @@ export const useChatPrefs = observableStore<ChatPrefsState>((set, state) => {
     setNickname: (jid, name) => patch(jid, { nickname: name.trim() || undefined }),
     setWallpaper: (jid, picture) => patch(jid, { wallpaper: picture || null }),
     setArchived: (jid, archived) => patch(jid, { archived: archived || undefined, openedFromList: undefined }),
-    toggleArchive: (jid) => patch(jid, { archived: !entryOf(jid).archived || undefined }),
+    toggleArchive: (jid) => state().setArchived(jid, !entryOf(jid).archived),
     isMuted: (jid) => isChatMuted(entryOf(jid)),
     isPinned: (jid, kind) => isChatPinned(entryOf(jid), kind),
     isArchived: (jid) => Boolean(entryOf(jid).archived),

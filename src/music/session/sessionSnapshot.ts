@@ -77,11 +77,7 @@ function snapshotOf(stay: CabinStay): MusicRoomSnapshot {
     myNick: mucNick,
     voice,
     voiceWaits: voice === 'off' && stay.wantsVoice,
-    voiceLink: isOn
-      ? roomCallManager.cabinVoiceLink(room)
-      : voice === 'off' && roomCallManager.hasLostVoice(room)
-        ? 'lost'
-        : null,
+    voiceLink: roomCallManager.cabinVoiceLink(room),
     voicePairs: mergeCabinVoicePairs(inVoice, callVoicePairs, mucNick, isOn ? announcedVoiceLinks(room) : null),
     // Offline the button shows what comes with it, and may be pressed to prevent it.
     micOn: isOn && (roomCallManager.isMicOn || (stay.micHeld && isCutOff(stay))),
