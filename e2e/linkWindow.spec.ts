@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { useRelaysOnly } from './support/callConditions'
 import { chatWith } from './support/callPage'
+import { confirmDevices } from './support/devices'
 import { expect, test } from './support/journey'
 import { message } from './support/messages'
 import { signIn } from './support/signIn'
@@ -106,6 +107,7 @@ test('whoever is called while he helps writes to the caller, and not at the othe
   await here.keyboard.type('Подожди')
   await here.keyboard.press('Enter')
   await expect(message(here, 'Подожди')).toBeVisible()
+  await confirmDevices(here) // else the question waits until the session ends
   expect(await typed()).toBe('раз')
   await press(here, 'Вернуться')
   await press(here, 'Клавиши')

@@ -6,6 +6,7 @@ import { cabinScreenState, setCabinScreenRoom, setScreenSharing } from '@/cabinm
 import { followConnection, forgetDrop, leftOnDrop } from '@/cabinmedia/voice/connectionLoss'
 import { currentStay, newStay, setCurrentStay } from '@/cabinmedia/voice/currentStay'
 import { leaveVoice } from '@/cabinmedia/voice/leaveVoice'
+import { cabinVoiceLink } from '@/cabinmedia/voice/voiceStatus'
 import type { VoiceReturn } from '@/calls/voice/voiceOwnership'
 import { NS } from '@/core/namespaces'
 import { clearToasts, toastRoot } from '@/core/notify/toast'
@@ -27,6 +28,12 @@ afterEach(async () => {
   vi.useRealTimers()
 })
 
+function tellTalking(room: string, device: string, inCall = true): void {
+  const talking = xml('talking', { xmlns: 'urn:tremzor:talking-device:1', device: `anna@kavinta.test/${device}` })
+  const user = xml('x', { xmlns: NS.MUC_USER }, xml('status', { code: '110' }), talking)
+  handleMucCallPresence(xml('presence', { from: `${room}/anna` }, inCall && mujiElement(room), user))
+}
+
 test.each([
   ['another device', 'phone', true, false],
   ['this device', 'desk', true, true],
@@ -37,9 +44,7 @@ test.each([
   Object.assign(stay, { entered: true, joining: false })
   setCurrentStay(stay)
   followConnection(stay)
-  const talking = xml('talking', { xmlns: 'urn:tremzor:talking-device:1', device: `anna@kavinta.test/${device}` })
-  const user = xml('x', { xmlns: NS.MUC_USER }, xml('status', { code: '110' }), talking)
-  handleMucCallPresence(xml('presence', { from: `${room}/anna` }, inCall && mujiElement(room), user))
+  tellTalking(room, device, inCall)
   expect(currentStay() === stay).toBe(isIn)
   expect(toastRoot().textContent.includes('Вы говорите с другого устройства')).toBe(!isIn)
 })
@@ -71,4 +76,22 @@ test.each<[asleepMs: number, breaks: 'before' | 'after', answer: VoiceReturn, as
   await vi.advanceTimersByTimeAsync(0)
   expect([resume.mock.calls.length, currentStay() === stay, leftOnDrop()]).toEqual([asked, isIn, !isIn])
   expect(cabinScreenState().sharing).toBe(isIn) // nor to be seen
+})
+
+test('nobody hears him from a lost line until he talks again, wherever that is', async () => {
+  const room = 'music-1@groups.kavinta.test'
+  const stay = newStay(room, 'anna', {}, () => {})
+  const ownership = { current: () => true, release() {}, coordinated: true, resume: vi.fn() }
+  const peer = { state: 'active', webrtc: { pc: { connectionState: 'connected', getSenders: () => [] } } }
+  Object.assign(stay, { entered: true, joining: false, ownership, peers: new Map([['sid', peer]]) })
+  setCurrentStay(stay)
+  followConnection(stay)
+  expect(cabinVoiceLink(room)).toBeNull()
+  loseLine()
+  expect(cabinVoiceLink(room)).toBe('reconnecting') // though the others' voices still come
+  stay.peers.clear()
+  await vi.advanceTimersByTimeAsync(24_000)
+  expect(cabinVoiceLink(room)).toBe('lost')
+  tellTalking(room, 'phone')
+  expect(cabinVoiceLink(room)).toBeNull()
 })

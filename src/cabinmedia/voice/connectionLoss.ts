@@ -58,6 +58,12 @@ export function forgetDrop(): void {
   lostIn = undefined
 }
 
+onMujiPresence((room, _nick, { elsewhere }) => {
+  if (!elsewhere || !hasLostVoice(room)) return
+  lostIn = undefined
+  emitVoice()
+})
+
 function noticeCode(text: string) {
   if (text === ELSEWHERE_NOTICE) return 'VOICE_OWNERSHIP_REPLACED'
   return text === cabinDropNotice() ? 'VOICE_RECONNECT_TIMEOUT' : 'VOICE_REJOIN_FAILED'
@@ -83,19 +89,20 @@ const sleptThrough = (deadline: number) => Date.now() - deadline >= SHORTEST_SLE
 function parkMedia(stay: Stay): void {
   setMicrophoneTracksEnabled(stay, false)
   setComputerSoundEnabled(stay, false)
+  const parked = (stay.parked ??= new Set())
   const senders = [...stay.peers.values()].flatMap(({ webrtc }) => webrtc.pc.getSenders())
   for (const { track } of senders)
     if (track?.kind === 'video' && track.enabled) {
       track.enabled = false
-      stay.parkedVideoTracks.add(track)
+      parked.add(track)
     }
 }
 
 function unparkMedia(stay: Stay): void {
   setMicrophoneTracksEnabled(stay, stay.micOn && mayUseMicrophone(stay.room))
   setComputerSoundEnabled(stay, true)
-  for (const track of stay.parkedVideoTracks) track.enabled = true
-  stay.parkedVideoTracks.clear()
+  for (const track of stay.parked ?? []) track.enabled = true
+  stay.parked = undefined
 }
 
 /** The connection to the server is lost: the voices themselves may go on, so they are held for a while. */

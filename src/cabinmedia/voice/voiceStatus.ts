@@ -9,6 +9,7 @@ export function cabinVoiceLink(room: string): 'reconnecting' | 'connecting' | 'l
   const stay = enteredStay()
   if (!stay && hasLostVoice(room)) return 'lost'
   if (stay?.room !== bareJid(room)) return null
+  if (stay.parked) return 'reconnecting'
   let link: 'reconnecting' | 'connecting' | null = stay.reconnectDeadline === undefined ? null : 'reconnecting'
   for (const peer of stay.peers.values()) {
     const { state, everConnected, recovering, needsRecovery, initialRetry, away, webrtc } = peer

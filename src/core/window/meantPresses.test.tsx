@@ -138,6 +138,16 @@ it.each([
   expect(clicked).toHaveBeenCalledTimes(2)
 })
 
+it('answers a call at once for whoever was led there by Tab', () => {
+  write()
+  page.insertAdjacentHTML('beforeend', '<div class="ui-unasked"><button id="answer"></button></div>')
+  document.getElementById('answer')!.addEventListener('click', clicked)
+  write()
+  document.getElementById('field')!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true }))
+  press('answer', { after: 100 })
+  expect(clicked).toHaveBeenCalledTimes(1)
+})
+
 it('answers a call that let the first presses through, with a hand that presses on', () => {
   page.insertAdjacentHTML('beforeend', '<div class="ui-unasked"><button id="answer"></button></div>')
   press('text')

@@ -191,7 +191,12 @@ export function takeDoublePressesAsOne(page: Window = window): void {
     if (isElement(event.target)) writtenIn = event.target.closest(UNASKED)
     noteHand(event)
   }
+  /** Tab leads to what came up. */
+  const onKeyDown = ({ key }: KeyboardEvent) => {
+    if (key === 'Tab') hand.at = -Infinity
+  }
   page.addEventListener('input', onInput, true)
+  page.addEventListener('keydown', onKeyDown, true)
   page.addEventListener('pointerdown', onPointerDown, true)
   for (const type of ['pointerdown', 'pointerup', 'pointercancel'] as const)
     page.addEventListener(type, onPointer, true)
