@@ -228,6 +228,20 @@ test('photos that open late push away nothing that one scrolled to, and each lea
   await expect(there.getByLabel(/В конец диалога, непрочитанных: [12]$/)).toBeVisible()
   await there.getByRole('button', { name: 'Назад' }).first().click()
   await expect(row.getByLabel(/непрочитанных: [12]$/)).toBeVisible()
+
+  // Nor does a thumb that rests there while they come take one past them.
+  await row.click()
+  await there.getByLabel(/В конец диалога/).click()
+  await there.getByRole('button', { name: 'Назад' }).first().click()
+  let come = () => {}
+  const slowLine = new Promise<void>((resolve) => (come = resolve))
+  await there.route('**/file_share/**', (route) => slowLine.then(() => route.continue()))
+  await here.locator('input[type=file]').setInputFiles(photos)
+  await here.getByRole('button', { name: 'Отправить', exact: true }).click()
+  await row.getByLabel('непрочитанных: 3').click()
+  await tap(there, list(there).getByText('Непрочитанные'))
+  come()
+  await expect(there.getByLabel(/В конец диалога, непрочитанных: 3$/)).toBeVisible()
 })
 
 test('after a phone was turned and back, the next text is in view', async ({ people }) => {

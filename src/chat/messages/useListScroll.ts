@@ -72,6 +72,9 @@ function viewEnd(area: HTMLElement): number {
   return Math.min(bottom, ...pictures.filter((picture) => picture.bottom > top).map((picture) => picture.top))
 }
 
+/** Whether what is in view now will still be, once its pictures have come. */
+const staysInView = (area: HTMLElement) => viewEnd(area) === area.getBoundingClientRect().bottom
+
 /** The last text that stands in the view, down to its end. */
 function lastInView(area: HTMLElement | null, messages: readonly ChatMessage[]): ChatMessage | undefined {
   if (!area) return undefined
@@ -253,8 +256,7 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   const lookForEnd = useEffectEvent(() => {
     const element = area.current!
     const isEndInView = end === messages.length && distanceToEnd(element) < SEEN_PX
-    const staysInView = isEndInView && viewEnd(element) === element.getBoundingClientRect().bottom
-    const isAtEnd = staysInView || (sticks.current === true && !isSearching())
+    const isAtEnd = (isEndInView && staysInView(element)) || (sticks.current === true && !isSearching())
     setSeesEnd(isAtEnd || isEndInView)
     const inView = readsOn() && lastInView(element, messages)
     if (inView) readOn(peer, messages, inView)
@@ -337,6 +339,9 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     lookForEnd()
   })
 
+  /** Else the pictures of what he had missed would take him past it as they grow. */
+  const isAllShown = (element: HTMLElement) => !unreadKey || staysInView(element)
+
   const noteScroll = (element: HTMLElement) => {
     const moved = element.scrollTop - lastTop.current
     const shrunk = Math.max(0, lastHeight.current - element.scrollHeight)
@@ -350,7 +355,8 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (Math.abs(moved) >= 1 && !held.current)
       sticks.current =
         end === messages.length &&
-        (distance < STICKY_PX || (sticks.current === true && (moved > 0 || before < STICKY_PX)))
+        ((distance < STICKY_PX && isAllShown(element)) ||
+          (sticks.current === true && (moved > 0 || before < STICKY_PX)))
     noteView(element)
     if (Math.abs(moved) >= 1) anchor.current?.mark('middle')
   }
@@ -383,7 +389,8 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
   })
   /** All that he had missed fits into the view: what comes next, and a keyboard, leave it at the end. */
   const stickToEnd = useEffectEvent(() => {
-    sticks.current = end === messages.length && distanceToEnd(area.current!) < SEEN_PX
+    const element = area.current!
+    sticks.current = end === messages.length && distanceToEnd(element) < SEEN_PX && isAllShown(element)
   })
   const stay = useEffectEvent(() => {
     const element = area.current
