@@ -311,9 +311,19 @@ export const isScreenShown = port((): boolean => false)
 /** The user clicked on a notification of a message. */
 export const openNotifiedChat = port((_peer: string): void => {})
 
+export interface AndroidNotice {
+  from: string
+  fromName: string
+  /** The message's. */
+  id?: string
+  body: string
+}
+
 /** The system notifications of the Android shell. */
 export const androidNotifications = {
-  incoming: port((_message: { from: string; fromName: string; body: string }): Promise<void> => Promise.resolve()),
+  incoming: port((_message: AndroidNotice): Promise<void> => Promise.resolve()),
+  /** A message of an unread chat was corrected, or deleted: it has no text then. */
+  change: port((_message: Required<AndroidNotice>): Promise<void> => Promise.resolve()),
   /** Whether another window lies over the program. */
   appCovered: port((): Promise<boolean> => Promise.resolve(false)),
   clearChat: port((_peer: string): Promise<void> => Promise.resolve()),

@@ -3,6 +3,7 @@ import { announce } from '@/core/appBus'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import {
+  changeChatNotification,
   clearChatNotification,
   followPresses,
   forgetChatNotifications,
@@ -47,7 +48,7 @@ afterEach(() => {
 })
 
 const from = 'boris@kavinta.test/phone'
-const write = (body: string) => notifyIncomingMessage({ from, fromName: 'Борис', body })
+const write = (body: string, id?: string) => notifyIncomingMessage({ from, fromName: 'Борис', id, body })
 const last = () => shown.mock.lastCall?.[0]
 
 test('a chat has one notification with its last lines, which rings once a minute', async () => {
@@ -61,6 +62,22 @@ test('a chat has one notification with its last lines, which rings once a minute
   forgetChatNotifications()
   await write('новому хозяину')
   expect(last()).toMatchObject({ body: 'новому хозяину' })
+})
+
+test('what was corrected or deleted meanwhile changes without a sound, and leaves the rest', async () => {
+  const change = (id: string, body: string) => changeChatNotification({ from, fromName: 'Борис', id, body })
+  await write('Превет', 'a')
+  await write('Сбор в 15:00', 'b')
+  await change('a', '')
+  expect(last()).toMatchObject({ body: 'Сбор в 15:00', ring: false })
+  await change('b', 'Сбор в 13:00')
+  expect(last()).toMatchObject({ body: 'Сбор в 13:00', ring: false })
+  covered = false
+  await change('b', 'Сбор в 14:00')
+  covered = true
+  expect(last()).toMatchObject({ body: 'Сбор в 13:00' }) // he sees the chat itself
+  await write('Мы будем')
+  expect(last()).toMatchObject({ body: 'Сбор в 14:00\nМы будем' })
 })
 
 test('whoever sees the phone’s screen reads neither who writes nor what', async () => {

@@ -11,8 +11,8 @@ import {
   nativeIncomingMessage,
   takeOpenChat,
 } from '@/settings/android/keepAlive'
-import { HIDDEN_FROM_VIEWERS } from '@/xmpp/notify/notificationTexts'
-import { isScreenShown, openNotifiedChat } from '@/xmpp/ports'
+import { changeLine, HIDDEN_FROM_VIEWERS, type NoticeLine } from '@/xmpp/notify/notificationTexts'
+import { type AndroidNotice, isScreenShown, openNotifiedChat } from '@/xmpp/ports'
 
 /* A phone's notifications of messages: one for each chat, with its last lines, while the app is in the background. */
 
@@ -64,7 +64,7 @@ const ANSWER_LIMIT_MS = 2500
 
 interface ChatNotification {
   id: number
-  lines: string[]
+  lines: readonly NoticeLine[]
   /** When it last rang. */
   lastSoundAt: number
 }
@@ -139,28 +139,44 @@ export const areNotificationsAllowed = (): Promise<boolean> =>
 const cancel = (id: number) =>
   Promise.allSettled([plugin()?.cancel({ notifications: [{ id }] }), nativeHideMessage(id)])
 
-export async function notifyIncomingMessage(message: { from: string; fromName: string; body: string }): Promise<void> {
+async function show({ from, fromName }: AndroidNotice, { id, lines }: ChatNotification, ring: boolean): Promise<void> {
+  const peer = bareJid(from)
+  const [line = '', ...more] = lines.map(({ says }) => says)
+  const short = line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line
+  const body = more.length > 0 ? [line, ...more].join('\n') : short
+  const words = isScreenShown() ? HIDDEN_FROM_VIEWERS : { title: fromName || localPart(peer), body }
+  try {
+    await nativeIncomingMessage({ id, ...words, peer, ring })
+  } catch (error) {
+    console.error('[localNotif] show failed', error)
+  }
+}
+
+export async function notifyIncomingMessage(message: AndroidNotice): Promise<void> {
   if (!plugin() || !useSettings.getState().showNotifications) return
   const mine = chats
   await initLocalNotifications()
   if (!(await isAppInBackground()) || mine !== chats) return // another account by now
   const peer = bareJid(message.from)
   const known = chats.get(peer)
-  const lines = [...(known?.lines ?? []), message.body].slice(-KEPT_LINES)
+  const lines = [...(known?.lines ?? []), { id: message.id, says: message.body }].slice(-KEPT_LINES)
   const id = known?.id ?? notificationIdFor(peer)
   const now = Date.now()
   const ring = useSettings.getState().soundOnMessage && now - (known?.lastSoundAt ?? 0) >= RING_GAP_MS
-  chats.set(peer, { id, lines, lastSoundAt: ring ? now : (known?.lastSoundAt ?? 0) })
-  const [line = ''] = lines
-  const short = line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line
-  try {
-    const words = isScreenShown()
-      ? HIDDEN_FROM_VIEWERS
-      : { title: message.fromName || localPart(peer), body: lines.length > 1 ? lines.join('\n') : short }
-    await nativeIncomingMessage({ id, ...words, peer, ring })
-  } catch (error) {
-    console.error('[localNotif] show failed', error)
-  }
+  const notification = { id, lines, lastSoundAt: ring ? now : (known?.lastSoundAt ?? 0) }
+  chats.set(peer, notification)
+  await show(message, notification, ring)
+}
+
+/** One of its messages was corrected, or deleted: it has no text then. The others stay. */
+export async function changeChatNotification(message: Required<AndroidNotice>): Promise<void> {
+  const peer = bareJid(message.from)
+  const known = chats.get(peer)
+  if (!known?.lines.some(({ id }) => id === message.id)) return
+  const changed = { ...known, lines: changeLine(known.lines, message.id, message.body) }
+  if (changed.lines.length === 0) return clearChatNotification(peer)
+  chats.set(peer, changed)
+  if ((await isAppInBackground()) && chats.get(peer) === changed) await show(message, changed, false)
 }
 
 /** The chat is open: its notification goes, and its lines are read. */

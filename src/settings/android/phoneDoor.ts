@@ -50,6 +50,7 @@ function wirePhone(): void {
   noteXmppAlive.connect((online) => quietly(keepAlive().then((phone) => phone.noteXmppAlive(online))))
   stopAndroidKeepAlive.connect(async () => (await keepAlive()).stopAndroidKeepAlive())
   androidNotifications.incoming.connect(async (message) => (await notifications()).notifyIncomingMessage(message))
+  androidNotifications.change.connect(async (message) => (await notifications()).changeChatNotification(message))
   androidNotifications.appCovered.connect(async () => (await keepAlive()).appCovered())
   androidNotifications.clearChat.connect(async (peer) => (await notifications()).clearChatNotification(peer))
   nativeCallScreen.show.connect(async (call, stillRings) => {

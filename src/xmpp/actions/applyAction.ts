@@ -15,6 +15,7 @@ import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import { applyChange } from '@/xmpp/actions/recentChanges'
 import { takeBack } from '@/xmpp/actions/takeBack'
+import { changeNotice } from '@/xmpp/notify/notificationPolicy'
 import { encryption } from '@/xmpp/ports'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 
@@ -81,6 +82,8 @@ function applyAuthenticatedCorrection(
   const isOld = fromArchive ? action.ts < editedAt || (isTaken && action.ts === editedAt) : isTaken
   if (!isOld) applyMessageCorrection(peer, target, action.body, action.id, action.ts)
   else if (!isTaken) applyMessageCorrection(peer, target, target.body, action.id, editedAt) // a second copy is known
+  const corrected = isOld ? undefined : findSameIdentity(messagesWith(peer), target)
+  if (corrected) changeNotice(peer, target.id, corrected)
   return true
 }
 

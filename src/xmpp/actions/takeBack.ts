@@ -3,13 +3,13 @@ import { contactOf } from '@/core/session/contactOf'
 import { findSameIdentity } from '@/core/session/messageIndex'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
-import { dropFromNotice } from '@/xmpp/notify/notificationPolicy'
+import { changeNotice } from '@/xmpp/notify/notificationPolicy'
 
 /** Removes a message that its author or a moderator deleted for everybody. Answers whether it is gone here. */
 export function takeBack(peer: string, message: ChatMessage, removalId?: string): boolean {
   const unread = contactOf(peer)?.unread
   useSession.getState().markMessageRetracted(peer, message, removalId)
   if (!findSameIdentity(messagesWith(peer), message)?.retracted) return false
-  if (contactOf(peer)?.unread !== unread) dropFromNotice(peer, message.id)
+  if (contactOf(peer)?.unread !== unread) changeNotice(peer, message.id)
   return true
 }

@@ -2,9 +2,11 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
+import { applyAction } from '@/xmpp/actions/applyAction'
 import { takeBack } from '@/xmpp/actions/takeBack'
 import { type IncomingMessage, isViewing, onChatOpened, onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
 import { androidNotifications, isScreenShown } from '@/xmpp/ports'
+import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 import { resetAccountState } from '@/xmpp/session/accountReset'
 import { plug } from '@/xmpp/testing/plug'
 import { wireMessaging } from '@/xmpp/wiring'
@@ -100,7 +102,7 @@ test('who reads a chat has nothing more to see of it, also when the page was loa
   Reflect.deleteProperty(navigator, 'serviceWorker')
 })
 
-test('a burst alerts once, and its notice says all that isn’t taken back; what follows once the chat was read alerts again', async () => {
+test('a burst alerts once, and its notice says all that isn’t taken back, as it was corrected; what follows once the chat was read alerts again', async () => {
   vi.stubGlobal('Notification', FakeNotification)
   vi.spyOn(document, 'hasFocus').mockReturnValue(false)
   const flashes: boolean[] = []
@@ -125,6 +127,11 @@ test('a burst alerts once, and its notice says all that isn’t taken back; what
   takeBack(peerJid, findStoredMessage(peerJid, 'Привет')!)
   await vi.advanceTimersByTimeAsync(0)
   expect({ alerts: flashes.length, notices: [...shown] }).toEqual({ alerts: 1, notices: ['Борис: Маму увезли'] })
+  const words = { id: 'ed1', from: peerJid, to: me, body: 'Маму увезли в Тулу', ts: Date.now(), mine: false }
+  const msg = { ...words, encrypted: true, authenticatedSender: peerJid }
+  applyAction(peerJid, { msg, correction: { replaceId: 'Маму увезли' } } as ParsedMessage)
+  await vi.advanceTimersByTimeAsync(0)
+  expect({ alerts: flashes.length, notices: [...shown] }).toEqual({ alerts: 1, notices: ['Борис: Маму увезли в Тулу'] })
   useSession.getState().markRead(peerJid) // on another device
   expect(await says('Точно?')).toEqual({ alerts: 2, notices: ['Борис: Точно?'] })
   useSession.getState().markRead(peerJid)

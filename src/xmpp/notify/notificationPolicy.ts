@@ -25,7 +25,14 @@ import {
   showDesktopNotification,
 } from '@/xmpp/notify/desktopNotification'
 import { isFirstTabToTell } from '@/xmpp/notify/isFirstTabToTell'
-import { FROM_REFUSED, HIDDEN_FROM_VIEWERS, isOmemoNotice, notificationText } from '@/xmpp/notify/notificationTexts'
+import {
+  changeLine,
+  FROM_REFUSED,
+  HIDDEN_FROM_VIEWERS,
+  isOmemoNotice,
+  type NoticeLine,
+  notificationText,
+} from '@/xmpp/notify/notificationTexts'
 
 /*
  * | Whoever gets a text and                  | has read it                            | is told of it                    |
@@ -58,11 +65,6 @@ const NOTICE_LENGTH = 180
 const KEPT_LINES = 50
 /** What the notice of a chat tells of, by chat. */
 const noticeLines = perAccount(() => new Map<string, readonly NoticeLine[]>())
-interface NoticeLine {
-  /** The text's. */
-  id?: string
-  says: string
-}
 
 /** By chat: removes its system notification. */
 const shownNotifications = perAccount(() => new Map<string, () => void>())
@@ -169,9 +171,9 @@ async function isReadElsewhere(peer: string): Promise<boolean> {
 
 /** Android shows its own, and decides itself whether the app is in front. */
 function notifyOnAndroid(peer: string, message: IncomingMessage): void {
-  const { body, mine, fromArchive, inserted, secret } = message
+  const { id, body, mine, fromArchive, inserted, secret } = message
   if (mine || fromArchive || (secret && !inserted) || !body.trim() || useChatPrefs.getState().isMuted(peer)) return
-  androidNotifications.incoming({ from: peer, fromName: titleOf(peer), body: wordsOf(message) }).catch(() => {})
+  androidNotifications.incoming({ from: peer, fromName: titleOf(peer), id, body: wordsOf(message) }).catch(() => {})
 }
 
 /** Texts are coming into the chat. Whoever looks at its end has read them, and sees no number flash up. */
@@ -242,15 +244,20 @@ export function closeChatNotice(peer: string): void {
   void closeWorkerNotices(noticeTag(bareJid(peer))) // also one from before a reload
 }
 
-/** An unread text was deleted for everybody: the notice goes on with what else is unread, without a sound. */
-export function dropFromNotice(chat: string, id: string): void {
+/** An unread text was deleted for everybody, or corrected: the notice goes on with what is unread now, without a sound. */
+export function changeNotice(chat: string, id: string, corrected?: ChatMessage): void {
   const peer = bareJid(chat)
-  const left = (noticeLines().get(peer) ?? []).filter((line) => line.id !== id)
-  if (left.length === 0 || !shownNotifications().has(peer)) closeChatNotice(peer)
-  else {
-    noticeLines().set(peer, left)
-    void showNotice(peer, true)
+  const body = corrected ? wordsOf(asIncoming(peer, corrected)) : ''
+  if (detectPlatform() === 'android') {
+    androidNotifications.change({ from: peer, fromName: titleOf(peer), id, body }).catch(() => {})
+    return
   }
+  const lines = noticeLines().get(peer) ?? []
+  if (corrected && !lines.some((line) => line.id === id)) return
+  const left = changeLine(lines, id, body)
+  if (left.length === 0 || !shownNotifications().has(peer)) return closeChatNotice(peer)
+  noticeLines().set(peer, left)
+  void showNotice(peer, true)
 }
 
 /** Closes the notices of chats whose last unread message was read on another device, or deleted. */

@@ -23,3 +23,14 @@ export function notificationText(message: Pick<ChatMessage, 'body' | 'mediaKind'
   const { mediaKind = 'text' } = message
   return (mediaKind === 'text' ? text : contentPreview({ ...message, body: text })).slice(0, LONGEST)
 }
+
+/** What a chat's notice says of one message. */
+export interface NoticeLine {
+  /** The message's. */
+  id?: string
+  says: string
+}
+
+/** The lines after one message was corrected, or deleted: it says nothing then. */
+export const changeLine = (lines: readonly NoticeLine[], id: string, says: string): readonly NoticeLine[] =>
+  says ? lines.map((line) => (line.id === id ? { id, says } : line)) : lines.filter((line) => line.id !== id)
