@@ -220,6 +220,9 @@ test('a backup carries the notes, and of one that was deleted elsewhere the newe
   await openNotes(there)
   await expect(textOf(there)).toHaveValue('старый текст')
   await there.getByRole('button', { name: 'В корзину' }).click()
+  await there.getByRole('alert').getByRole('button', { name: 'Вернуть' }).click() // he had meant something else
+  await expect(textOf(there)).toHaveValue('старый текст')
+  await there.getByRole('button', { name: 'В корзину' }).click()
   await saved(there)
   await inEncryptionSettings(there, async () => {
     await there.getByRole('button', { name: 'Восстановить из файла' }).click()

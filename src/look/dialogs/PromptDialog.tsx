@@ -58,7 +58,8 @@ export function PromptDialog({
       onClose={leave}
       actions={
         <>
-          <Button onClick={onClose}>Отмена</Button>
+          {/* Tab and Enter, to save what he has written, lead here first. */}
+          <Button onClick={({ detail }) => (detail === 0 ? leave() : onClose())}>Отмена</Button>
           <Button kind="filled" type="submit" form={form} disabled={!text.trim()}>
             {submitLabel}
           </Button>

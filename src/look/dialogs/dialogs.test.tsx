@@ -189,8 +189,10 @@ it('loses no changed text by a press beside it, nor by a back step', () => {
   act(() => void handleBackNavigation())
   expect(close).toHaveBeenCalledOnce()
   expect(left).toHaveBeenCalledWith('Новое')
-  act(() => button('Отмена')?.click())
+  act(() => void button('Отмена')!.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 })))
   expect(left).toHaveBeenCalledOnce()
+  act(() => button('Отмена')!.click()) // by Enter after Tab, which was to save it
+  expect(left).toHaveBeenCalledTimes(2)
 })
 
 it('is answered by no finger that was there before it came by itself', () => {

@@ -1,3 +1,4 @@
+import { showToast } from '@/core/notify/toast'
 import { isLinkableTitle, linkFormFor, moveNote } from '@/notes/text/renameNote'
 import { buildTitleIndex, resolveNoteTarget } from '@/notes/text/titleIndex'
 import { cannotBeLinked, linkKey } from '@/notes/text/wikiLinks'
@@ -147,6 +148,13 @@ export function trashOpenNote(workspace: Workspace): void {
       selectedId: vault.notes[0]?.id ?? '',
       linkChoice: undefined,
       ...(vault.notes.length === 0 && { pane: 'list' }),
+    })
+    // A key or a press that was meant for something else may have done it, and another note stands there already.
+    showToast('Заметка в корзине', {
+      sticky: false,
+      patient: false,
+      until: workspace.closed.subscribe,
+      action: { label: 'Вернуть', onClick: () => restoreFromTrash(workspace, note.id) },
     })
   } catch {
     workspace.show({ saveState: 'error' })

@@ -136,6 +136,7 @@ export function openWorkspaceVault(workspace: Workspace): () => void {
   return () => {
     for (const stop of undo) stop()
     workspace.isOpen = false
+    workspace.closed.tell()
     workspace.stopSettling()
     saver.dispose()
     disposed = true

@@ -2,6 +2,7 @@ import { createContext, useContext } from 'react'
 import { showToast } from '@/core/notify/toast'
 import { type ObservableStore, observableStore } from '@/core/observableStore'
 import { useSession } from '@/core/session/sessionStore'
+import { signal } from '@/core/signal'
 import { legacyDeclined, legacyQuestion } from '@/notes/store/legacyNotes'
 import type { NoteSaver } from '@/notes/store/noteSaver'
 import type { Note, NotesVault } from '@/notes/store/vaultFormat'
@@ -80,6 +81,7 @@ export class Workspace {
   requestWriter: () => Promise<void> = () => Promise.resolve()
   /** False once the screen is gone or the account is another one: whatever waited is then dropped. */
   isOpen = false
+  readonly closed = signal()
   private settling: ReturnType<typeof setTimeout> | undefined
 
   constructor(account: string) {
