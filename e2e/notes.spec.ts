@@ -38,13 +38,16 @@ test('thoughts link to each other, come from files and leave as files', async ({
   await expect(textOf(page)).toHaveValue('Сначала `[[Пл]]`, потом [[Пл]]')
   await page.getByRole('button', { name: 'Пл', exact: true }).click()
   await titleOf(page).fill('План')
-  await page.keyboard.press('Enter')
+  await page.keyboard.press('Tab')
   await page.keyboard.press('ControlOrMeta+z')
   await expect(titleOf(page)).toHaveValue('План') // in the text the keys take back what was typed there
   await page.getByRole('button', { name: 'Связи', exact: true }).click()
   await expect(page.getByText('Ссылаются сюда 1')).toBeVisible()
   await page.getByRole('complementary').getByRole('button', { name: 'Полёт' }).click()
   await expect(textOf(page)).toHaveValue('Сначала `[[Пл]]`, потом [[План]]')
+  await page.getByRole('button', { name: 'Чаты', exact: true }).click()
+  await openNotes(page)
+  await expect(titleOf(page)).toHaveValue('Полёт') // he comes back to what he was writing
 
   await page.getByRole('button', { name: 'Импорт Markdown' }).click()
   await page.getByLabel('Файлы Markdown').setInputFiles([

@@ -83,7 +83,8 @@ function Title({ note, onEnter }: { note: Note; onEnter: () => void }) {
         }}
         onKeyDown={(event) => {
           if (event.nativeEvent.isComposing) return
-          if (event.key === 'Enter') {
+          // Who names a new note writes it next, whichever key he takes. To the folder he goes back from there.
+          if (event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey && workspace.state.mode === 'source')) {
             event.preventDefault()
             if (workspace.commitTitle() && workspace.state.mode === 'source') onEnter()
           } else if (event.key === 'Escape' && workspace.state.titleEdit) {

@@ -18,7 +18,7 @@ import {
   vaultOnDisk,
   type WriteStatus,
 } from '@/notes/store/vaultStore'
-import type { Workspace } from '@/notes/screen/workspace'
+import { lastOpen, type Workspace } from '@/notes/screen/workspace'
 
 /** A window that only reads draws another one's saves this often at most. */
 const FOLLOW_MS = 1000
@@ -137,6 +137,7 @@ export function openWorkspaceVault(workspace: Workspace): () => void {
     for (const stop of undo) stop()
     workspace.isOpen = false
     workspace.closed.tell()
+    lastOpen.set(account, workspace.state.selectedId)
     workspace.stopSettling()
     saver.dispose()
     disposed = true

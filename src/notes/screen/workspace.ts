@@ -72,6 +72,9 @@ const RENAME_REFUSALS: Record<string, string> = {
   'invalid-revision': 'Не удалось обновить дату заметки',
 }
 
+/** Which note was open, by account: whoever looks into a chat comes back to it. */
+export const lastOpen = new Map<string, string>()
+
 /** The notes of one account while their screen is open. */
 export class Workspace {
   readonly account: string
@@ -94,7 +97,7 @@ export class Workspace {
       writerState: 'checking',
       saveState: 'ok',
       pending: false,
-      selectedId: vault.notes[0]?.id ?? '',
+      selectedId: (vault.notes.find(({ id }) => id === lastOpen.get(account)) ?? vault.notes[0])?.id ?? '',
       search: '',
       mode: 'source',
       view: 'note',
