@@ -97,18 +97,17 @@ export async function enterGroupCall(
       const { sameConnection } = captureSession()
       let isUnheard = false // the line may be dead for half a minute before anybody notices
       const isBroken = () => isUnheard || !sameConnection() || useSession.getState().conn !== 'online'
-      const { cabinMicMuted, cabinPtt } = useSettings.getState()
       joining = true
       // Who was silent in his last talk stays so among those who talk. Who calls the others wants to be heard.
-      const isHeard = micOn ?? (begins || !cabinMicMuted)
-      const options = { startMuted: cabinPtt || !isHeard, ...(micOn !== undefined && { silent: true }) }
+      const isHeard = micOn ?? (begins || !useSettings.getState().cabinMicMuted)
+      const options = { startMuted: !isHeard, ...(micOn !== undefined && { silent: true }) }
       await voice.join(room, options).catch((error: unknown) => {
         isUnheard = error instanceof VoiceOwnerTimeout
         if (!isBroken() && !wish.aborted) throw error
       })
       joining = false
       const isIn = voice.currentRoom === room
-      if (isIn && !isHeard && micOn === undefined && !cabinPtt) tellMuted(() => beHeard(voice))
+      if (isIn && !isHeard && micOn === undefined) tellMuted(() => beHeard(voice))
       if (!isBroken() || isSettled()) return
       showToast('Нет связи. Войдём в звонок, если она вернётся в течение минуты.')
       const isThere = await untilSession((session) => isSettled() || isBack(session, room), until - Date.now())

@@ -72,7 +72,7 @@ test('whoever is called like something that every record has is only a name', ()
 test.each([
   [{ cabinMicMuted: true }, ['Борис'], true],
   [{ cabinMicMuted: true }, [], false], // whoever calls the others wants to be heard
-  [{ cabinPtt: true }, [], true],
+  [{ cabinPtt: true }, ['Борис'], false], // there is no button to hold
   [{}, ['Борис'], false],
 ])('nobody is heard by surprise in a group’s call: %o with %o in it', async (settings, callNicks, startMuted) => {
   const join = vi.spyOn(roomCallManager, 'join').mockResolvedValue()
