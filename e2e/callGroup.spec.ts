@@ -42,6 +42,7 @@ test('a group talks: people find the way in, shrink the call, and are heard agai
   await expect(invitation).toHaveCount(1) // it still stood there
 
   // The same nick comes back with another voice.
+  await there.clock.install()
   await there.reload()
   await giveEars(there)
   await there.getByRole('button', { name }).first().click()
@@ -61,6 +62,7 @@ test('a group talks: people find the way in, shrink the call, and are heard agai
   await expect(here.locator('html')).not.toHaveAttribute('data-call-pip')
   await expect(here.getByRole('button', { name: 'Войти в звонок', exact: true })).toBeVisible()
   await expect(card(there)).toContainText('Пока вы одни')
+  await press(there, 'Позвать') // he waits for her
 
   // Whoever gives up on a broken line, and leaves the chat, isn't heard once it is back.
   await here.context().setOffline(true)
@@ -74,6 +76,15 @@ test('a group talks: people find the way in, shrink the call, and are heard agai
   await here.getByRole('button', { name }).first().click()
   await expect(here.getByRole('button', { name: 'Войти в звонок', exact: true })).toBeVisible()
   await expect(card(there)).toContainText('Пока вы одни')
+
+  // Nor is whoever lays his phone down when the others have gone.
+  await press(here, 'Войти в звонок')
+  await expect(card(there)).toContainText('Участников: 2 / 10')
+  await press(here, 'Выйти из звонка')
+  await expect(card(there)).toContainText('Пока вы одни')
+  await there.clock.fastForward(60_000)
+  await expect(there.getByText('Все вышли – звонок группы завершён')).toBeVisible()
+  await expect(card(there)).toBeHidden()
 })
 
 test('a call over a dialog, one to somebody who talks, and a third person with whom the talk goes on in a cabin', async ({

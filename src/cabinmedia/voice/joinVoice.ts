@@ -22,6 +22,7 @@ import {
 } from '@/cabinmedia/voice/currentStay'
 import { ELSEWHERE_NOTICE, followConnection, forgetDrop, onConnectionLost } from '@/cabinmedia/voice/connectionLoss'
 import { cleanUpStay, leaveForPersonalCall, leaveVoice } from '@/cabinmedia/voice/leaveVoice'
+import { followCompany } from '@/cabinmedia/voice/leftAlone'
 import { followMembers } from '@/cabinmedia/voice/membership'
 import { connectPeer } from '@/cabinmedia/voice/offerAndAnswer'
 import { followTrust } from '@/cabinmedia/voice/followTrust'
@@ -176,6 +177,7 @@ async function enter(stay: Stay): Promise<void> {
   stay.joining = false
   followTrust(stay)
   followConnection(stay)
+  followCompany(stay)
   followRoom(stay)
   keepRelayLogin(stay)
   emitVoice()
@@ -269,6 +271,8 @@ function isJustInvited(room: string): boolean {
 export async function announceInChat(): Promise<void> {
   const stay = currentStay()
   if (!stay?.entered) return
+  stay.awaitsFirst = true
+  emitVoice()
   if (stay.announced && isJustInvited(stay.room)) return
   stay.announced = true
   log.marker('ROOM_CALL_ANNOUNCE', { room: stay.room })

@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { mujiElement } from '@/cabinmedia/presence/cabinElement'
+import { handleMucCallPresence } from '@/cabinmedia/presence/readRoomVoice'
+import { currentStay, newStay, setCurrentStay } from '@/cabinmedia/voice/currentStay'
+import { announceInChat } from '@/cabinmedia/voice/joinVoice'
+import { followCompany } from '@/cabinmedia/voice/leftAlone'
+import { leaveVoice } from '@/cabinmedia/voice/leaveVoice'
+import { followMembers } from '@/cabinmedia/voice/membership'
+import type { PeerSession } from '@/cabinmedia/voice/peerSession'
+import type { Stay } from '@/cabinmedia/voice/stay'
+import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
+import { clearToasts, toastRoot } from '@/core/notify/toast'
+import { useSession } from '@/core/session/sessionStore'
+import { xml } from '@/xmpp/client/createXmppClient'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(async () => {
+  await leaveVoice()
+  useSession.getState().reset()
+  clearToasts()
+  vi.useRealTimers()
+})
+
+const GROUP = 'dacha@groups.kavinta.test'
+const comes = ({ room }: Stay) => handleMucCallPresence(xml('presence', { from: `${room}/boris` }, mujiElement(room)))
+const hangsUp = ({ room }: Stay) => handleMucCallPresence(xml('presence', { from: `${room}/boris` }))
+/** His voice still comes. */
+const fallsOut = (stay: Stay) => {
+  const webrtc = { close() {}, remoteStream: {}, pc: { connectionState: 'connected' } }
+  const boris = { stay, sid: 'boris', nick: 'boris', away: {}, webrtc, timers: {} } as unknown as PeerSession
+  stay.peers.set('boris', boris)
+  hangsUp(stay)
+}
+const callsIn = () => void announceInChat().catch(() => {})
+const losesLine = (stay: Stay) => {
+  stay.offline = true
+  emitVoice()
+}
+
+test.each<[what: string, room: string, steps: ((stay: Stay) => unknown)[], isIn: boolean]>([
+  ['the others have hung up', GROUP, [comes, hangsUp], false],
+  ['nobody has come yet', GROUP, [], true],
+  ['somebody comes back', GROUP, [comes, hangsUp, comes], true],
+  ['somebody has only lost his line', GROUP, [comes, fallsOut], true],
+  ['he has lost his own', GROUP, [comes, hangsUp, losesLine], true],
+  ['he calls the others once more', GROUP, [comes, hangsUp, callsIn], true],
+  ['it is a cabin', 'music-1@groups.kavinta.test', [comes, hangsUp], true],
+])('whoever is left in a call is heard no more after a minute, unless somebody may come: %s', async (...row) => {
+  const [, room, steps, isIn] = row
+  for (const nick of ['anna', 'boris']) useSession.getState().setMucOccupant(room, nick, true)
+  const stay = newStay(room, 'anna', {}, () => {})
+  Object.assign(stay, { entered: true, joining: false })
+  setCurrentStay(stay)
+  followMembers(stay)
+  followCompany(stay)
+  for (const step of steps) {
+    step(stay)
+    await vi.advanceTimersByTimeAsync(40_000)
+  }
+  await vi.advanceTimersByTimeAsync(25_000)
+  expect(currentStay() === stay).toBe(isIn)
+  expect(toastRoot().textContent.includes('Все вышли')).toBe(!isIn)
+})
