@@ -1,7 +1,9 @@
 /* What the switches of the open cabin do, wherever they stand. */
 
+export const HOLD_TO_TALK = 'Держите, чтобы говорить'
+
 export function micButtonTitle({ ptt, micOn }: { ptt: boolean; micOn: boolean }): string {
-  if (ptt) return 'Держите, чтобы говорить'
+  if (ptt) return HOLD_TO_TALK
   return micOn ? 'Выключить микрофон' : 'Включить микрофон'
 }
 

@@ -1,5 +1,7 @@
 import { type MouseEvent, type PointerEvent, useEffect, useState } from 'react'
+import { HOLD_TO_TALK } from '@/cabinui/voiceTitles'
 import { cabinSession } from '@/cabins/ports'
+import { showToast } from '@/core/notify/toast'
 
 const CONTROL = '[data-push-to-talk]'
 const TYPING =
@@ -46,6 +48,10 @@ function followSpace(talk: TalkSwitch): () => void {
   }
 }
 
+/** So short a press is meant to switch the microphone on, and a finger sees no title. */
+const TAP_MS = 400
+let pressedAt = 0
+
 const whileHeld = (talk: TalkSwitch) => ({
   'data-push-to-talk': '',
   'data-each-press': '',
@@ -53,9 +59,13 @@ const whileHeld = (talk: TalkSwitch) => ({
     if (event.button !== 0) return
     event.preventDefault()
     event.currentTarget.setPointerCapture(event.pointerId)
+    pressedAt = event.timeStamp
     talk.press()
   },
-  onPointerUp: talk.release,
+  onPointerUp({ pointerType, timeStamp }: PointerEvent) {
+    talk.release()
+    if (pointerType === 'touch' && timeStamp - pressedAt < TAP_MS) showToast(HOLD_TO_TALK, { brief: true })
+  },
   onPointerCancel: talk.release,
   onPointerLeave: talk.release,
   // A long press on a phone asks for a menu.

@@ -28,12 +28,11 @@ export function copyMarked(event: ClipboardEvent): void {
   event.clipboardData.setData('text/plain', markedText(selection))
 }
 
-/** What the user marked in the message. */
+/** What the user marked, if the message is a part of it. */
 export function markedWords(message: ChatMessage): string {
   const selection = getSelection()
   const row = document.getElementById(messageDomId(message))
-  const isInRow = row?.contains(selection?.anchorNode ?? null) && row.contains(selection!.focusNode)
-  return isInRow ? markedText(selection!).trim() : ''
+  return row && selection?.containsNode(row, true) ? markedText(selection).trim() : ''
 }
 
 /** Clipboards take pictures as PNG alone. */
