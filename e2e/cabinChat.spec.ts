@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { createCabin, openSection, rowOf } from './support/cabinScreens'
+import { createCabin, giveAccess, openSection, rowOf } from './support/cabinScreens'
 import { expect, type Someone, test } from './support/journey'
 import { signInWithKeys } from './support/signIn'
 
@@ -65,4 +65,38 @@ test('whoever comes into a cabin later finds all that was said there, also by th
     const bodies = () => chatOf(hers).locator('.msg-text').allTextContents()
     await expect.poll(bodies).toEqual([...texts, 'Хорошо'])
   }
+})
+
+test('somebody new in a cabin keeps no text from the others, and reads what is written once he is allowed', async ({
+  people,
+}) => {
+  test.setTimeout(240_000)
+  const [anna, boris, vera] = await people('anna', 'boris', 'vera')
+  const [her, his, hers] = await Promise.all([anna.opens(), boris.opens(), vera.opens()])
+  await Promise.all([signInWithKeys(her, anna), signInWithKeys(his, boris), signInWithKeys(hers, vera)])
+  await openSection(her)
+  await createCabin(her, 'Гостиная', [boris])
+  await her
+    .getByRole('button', { name: /^Открыть каюту/ })
+    .first()
+    .click()
+  await enter(his)
+  await his.getByRole('button', { name: 'Разрешить всем' }).click()
+  await expect(his.getByText('2 / 10 в голосе')).toBeVisible({ timeout: 60_000 })
+  for (const page of [her, his]) await showChat(page)
+
+  await giveAccess(her, vera)
+  await expect(chatOf(his).getByText(`Вас пока не читают: ${vera.name}`)).toBeVisible()
+  await say(his, 'Торт для Веры у меня')
+  await expect(textIn(her, 'Торт для Веры у меня')).toBeVisible()
+
+  await enter(hers)
+  await hers.getByRole('button', { name: 'Разрешить всем' }).click()
+  await showChat(hers)
+  await chatOf(his).getByRole('button', { name: 'Проверить участников' }).click()
+  await his.getByRole('button', { name: 'Разрешить всем' }).click()
+  await expect(chatOf(his).getByText(/^Вас пока не читают/)).toBeHidden()
+  await say(his, 'Вера, привет')
+  for (const page of [her, hers]) await expect(textIn(page, 'Вера, привет')).toBeVisible()
+  await expect(textIn(hers, 'Торт для Веры у меня')).toBeHidden()
 })

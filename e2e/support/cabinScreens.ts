@@ -34,11 +34,21 @@ export async function createDescribed(page: Page, name: string): Promise<void> {
   await expect(rowOf(page, name)).toContainText('вы здесь', { timeout: 30_000 })
 }
 
-/** Takes away somebody's access to the cabin that the page shows. */
-export async function endAccess(page: Page, guest: Person): Promise<void> {
+async function accessOf(page: Page, guest: Person): Promise<Locator> {
   await page.getByRole('button', { name: 'Ещё о каюте' }).click()
   await page.getByRole('button', { name: 'Кто видит каюту' }).click()
-  const access = page.getByRole('checkbox', { name: guest.name })
+  return page.getByRole('checkbox', { name: guest.name })
+}
+
+/** Lets somebody into the cabin that the page shows. */
+export async function giveAccess(page: Page, guest: Person): Promise<void> {
+  await (await accessOf(page, guest)).check()
+  await page.getByRole('button', { name: 'Готово' }).click()
+}
+
+/** Takes it away again. */
+export async function endAccess(page: Page, guest: Person): Promise<void> {
+  const access = await accessOf(page, guest)
   await expect(access).toBeChecked() // what isn't ticked yet would count as taken away
   await access.uncheck()
 }

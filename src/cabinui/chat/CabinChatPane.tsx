@@ -5,6 +5,7 @@ import { Composer } from '@/chat/composer/Composer'
 import { MessageList } from '@/chat/messages/MessageList'
 import { requestComposerAttach } from '@/chat/text/chatEvents'
 import { rememberUnreadAnchor } from '@/chat/text/unreadAnchors'
+import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
 import { NewDeviceLine } from '@/chat/widgets/NewDeviceLine'
 import { conversationKey, sameBareJid } from '@/core/jid'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -27,6 +28,8 @@ interface CabinChatPaneProps {
   room: string
   /** The cabin's. */
   name: string
+  /** Before that, the question at the cabin's door names everybody. */
+  inVoice: boolean
   /** Always the same functions: the cabin around the pane is drawn anew all the time. */
   onClose: () => void
   onOpenFullChat: () => void
@@ -34,7 +37,7 @@ interface CabinChatPaneProps {
 
 /** The room's chat beside the people who are talking. */
 export const CabinChatPane = memo(function CabinChatPane(props: CabinChatPaneProps) {
-  const { account, room, name, onClose, onOpenFullChat } = props
+  const { account, room, name, inVoice, onClose, onOpenFullChat } = props
   const pane = useRef<HTMLElement>(null)
   // Before the list is made, which takes it.
   useState(() => {
@@ -69,6 +72,7 @@ export const CabinChatPane = memo(function CabinChatPane(props: CabinChatPanePro
       </header>
       <div key={`${account} ${room}`} className="cabin-chat-thread">
         <MessageList messages={messages} peerJid={room} peerName={name} />
+        {inVoice && <GroupRecipientsGate account={account} room={room} groupName={name} />}
         <NewDeviceLine account={account} chat={room} />
         <Composer to={room} autoFocus={false} placeholder="Сообщение в каюту…" />
       </div>

@@ -161,7 +161,7 @@ export function CabinScreen({ onBack, chatOpen, onToggleChat, onCloseChat, onCha
           )}
           {!mapShown && <div ref={floorPlace} className="cabin-floor" />}
         </div>
-        {chatOpen && <CabinChatPane account={account} room={room} name={name} {...chat} />}
+        {chatOpen && <CabinChatPane account={account} room={room} name={name} inVoice={voice === 'on'} {...chat} />}
       </div>
       <CabinControls cabin={cabin} chatOpen={chatOpen} onToggleChat={onToggleChat} chatToggle={chatToggle} />
       {(music.notice || music.error) && (

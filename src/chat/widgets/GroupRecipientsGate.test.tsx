@@ -179,16 +179,20 @@ test('the question waits for the archive, which names those who are away', () =>
   expect(dialog()).toContain('dima')
 })
 
-test('a cabin, where one person holds up all texts, still asks about each newcomer', () => {
+test('in a cabin’s chat a newcomer stands in the line, and is allowed with all the others or not at all', () => {
   const cabin = 'music-1@groups.kavinta.test'
   useSession.getState().setContacts([{ jid: cabin, name: 'Каюта', mucJoined: true }])
   saveRoomRecipients(anna, cabin, ['boris@kavinta.test'])
   useSession.getState().setMucMembers(cabin, [{ jid: 'clara@kavinta.test', affiliation: 'member' }])
   const close = mount(<GroupRecipientsGate account={anna} room={cabin} groupName="Каюта" />)
+  onTestFinished(close)
+  expect(dialog()).toBeUndefined()
+  expect(document.body.textContent).toContain('Вас пока не читают: clara@kavinta.test')
+  press('Проверить участников')
   expect(dialog()).toContain('clara')
   expect(button('Разрешить')).toBeUndefined()
-  expect(document.body.textContent).toContain('Подтвердите участников для обмена сообщениями')
-  close()
+  press('Разрешить всем')
+  expect(loadRoomRecipients(anna, cabin)).toContain('clara@kavinta.test')
 })
 
 test('asks again by itself only when other people wait', () => {

@@ -25,10 +25,9 @@ interface GroupRecipientsGateProps {
   groupName: string
 }
 
-const isStillOpen = (account: string, room: string): boolean => {
-  const { jid, activeJid, contacts } = useSession.getState()
-  const contact = contactByJid(contacts, room)
-  return isRoom(contact) && sameBareJid(jid, account) && sameBareJid(activeJid, room)
+const isStillThere = (account: string, room: string): boolean => {
+  const { jid, contacts } = useSession.getState()
+  return isRoom(contactByJid(contacts, room)) && sameBareJid(jid, account)
 }
 
 /** Whether the room's archive was read for this chat, or what was missed there. */
@@ -97,7 +96,7 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
     if (online && isMucSendReady(room)) refreshMembers(room)
   }, [online, room])
 
-  const ifStillOpen = (act: () => void) => (isStillOpen(account, room) ? act : hide)()
+  const ifStillThere = (act: () => void) => (isStillThere(account, room) ? act : hide)()
 
   if (!isInside || (!isOpen && !leftOut)) return null
   return (
@@ -118,11 +117,11 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
           error={error}
           showsPlace={showsPlace}
           refusalNote={!isCabinRoom(room) && knownDeviceIds(account).length > 1 ? REFUSED_APART : undefined}
-          onApprove={() => ifStillOpen(() => letIn(account, room, review.members, approve))}
+          onApprove={() => ifStillThere(() => letIn(account, room, review.members, approve))}
           onDecide={
             isCabinRoom(room)
               ? undefined
-              : (...word) => ifStillOpen(() => letIn(account, room, review.members, () => decide(...word)))
+              : (...word) => ifStillThere(() => letIn(account, room, review.members, () => decide(...word)))
           }
           onDismiss={hide}
         />

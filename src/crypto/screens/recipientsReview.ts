@@ -124,7 +124,7 @@ function usePendingNames(account: string, room: string): string {
 
 /**
  * The members who can't read the user's messages while others can, by name: they wait for his decision, or have no
- * keys. Empty as long as nobody can read. In a cabin, one who waits keeps the messages from all.
+ * keys. Empty as long as nobody can read. Into a cabin people are let before they have keys, which is nothing to tell.
  */
 export function useLeftOut(account: string, room: string): string {
   const waiting = usePendingNames(account, room)
@@ -139,7 +139,7 @@ export function useLeftOut(account: string, room: string): string {
       })
       .join(', '),
   )
-  return allowed.size > 0 && !isCabinRoom(room) ? [waiting, keyless].filter(Boolean).join(', ') : ''
+  return allowed.size > 0 ? [waiting, !isCabinRoom(room) && keyless].filter(Boolean).join(', ') : ''
 }
 
 /** Whom somebody who talks in a cabin doesn't hear yet, in words; empty for nobody. */

@@ -32,6 +32,14 @@ test('whoever was let into a cabin but is not there holds no text back', () => {
   expect(roomReaders(anna, cabin)).toEqual({ members: [], awayMembers: [boris, vera] })
 })
 
+test('whoever was let into a cabin since keeps no text from those who are allowed; who was put out gets none', () => {
+  const cabin = 'music-1@groups.kavinta.test'
+  enter(cabin, [anna, boris, vera])
+  useSession.getState().setMucOccupant(cabin, 'vera', true, `${vera}/phone`)
+  plug(roomRecipients.load, () => [anna, boris, gleb])
+  expect(roomReaders(anna, cabin)).toEqual({ members: [], awayMembers: [boris] })
+})
+
 test.each([
   { allowed: [], members: [boris, gleb], awayMembers: [] }, // encryption refuses, and the message waits
   { allowed: [anna], members: [boris, gleb], awayMembers: [] },
