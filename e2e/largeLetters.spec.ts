@@ -1,7 +1,7 @@
 import type { Locator } from '@playwright/test'
 import { middleOf, swipe, tap, touch } from './support/fingers'
 import { expect, test } from './support/journey'
-import { signIn } from './support/signIn'
+import { signIn, signInWithKeys } from './support/signIn'
 
 /** Texts that lie over each other. */
 const clashes = (area: Locator): Promise<string[]> =>
@@ -50,4 +50,26 @@ test('with letters twice as large a small phone shows whole words, and a swipe b
     await swipe(page, [180, 440], [0, -300])
     await expect(last).toBeInViewport({ ratio: 1, timeout: 1000 })
   }).toPass()
+})
+
+test('with large letters the button that lets a first text go stands in view below its explanation', async ({
+  people,
+}) => {
+  const [anna, boris] = await people('anna', 'boris')
+  await signInWithKeys(await boris.opens(), boris)
+  const page = await anna.opens({ viewport: { width: 412, height: 839 }, hasTouch: true, isMobile: true })
+  const browser = await page.context().newCDPSession(page)
+  await browser.send('Page.setFontSizes', { fontSizes: { standard: 24, fixed: 20 } })
+  await signInWithKeys(page, anna)
+  await tap(page, page.getByRole('button', { name: boris.name }))
+  await page.getByLabel('Сообщение', { exact: true }).fill('Привет')
+  await tap(page, page.getByRole('button', { name: 'Отправить', exact: true }))
+
+  const confirm = page.getByRole('button', { name: 'Подтвердить отпечаток' })
+  await expect(confirm).toBeInViewport({ ratio: 1 })
+  await page.setViewportSize({ width: 360, height: 640 })
+  await expect(confirm).toBeInViewport({ ratio: 1 })
+  await tap(page, confirm)
+  await tap(page, page.getByRole('button', { name: 'Доверять устройству' }))
+  await expect(page.getByRole('img', { name: 'На сервере', includeHidden: true })).toBeVisible()
 })

@@ -48,7 +48,7 @@ export function ContactDevice({ device, disabled, next, onDecide }: ContactDevic
           </span>
         </small>
       </div>
-      <div className="device-decisions">
+      <div className={`device-decisions${next ? ' device-next' : ''}`}>
         {!verified && (
           <Button
             kind={next ? 'filled' : 'quiet'}
