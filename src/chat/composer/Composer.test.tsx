@@ -179,7 +179,7 @@ test('no microphone comes under a mouse that rests where it has sent a text', ()
   expect(button('Голосовое')).not.toBeNull()
 })
 
-test('an answer goes with the words that its author has corrected meanwhile', () => {
+test('an answer goes with the words that its author has corrected meanwhile, and without those that he deleted', () => {
   open()
   const said = { id: 'sum', body: 'Скидываемся по 5000', from: boris, to: anna, ts: 1, mine: false }
   act(() => void useSession.getState().addMessage(said))
@@ -187,6 +187,10 @@ test('an answer goes with the words that its author has corrected meanwhile', ()
   act(() => useSession.getState().applyMessageCorrection(boris, said, 'Скидываемся по 15000'))
   expect(document.body.textContent).toContain('Скидываемся по 15000')
   expect(takeReply(boris)?.body).toBe('Скидываемся по 15000')
+  act(() => replyDraftStore.getState().setReply(said))
+  act(() => useSession.getState().markMessageRetracted(boris, said))
+  expect(document.body.textContent).not.toContain('Скидываемся')
+  expect(takeReply(boris)?.body).toBe('Сообщение удалено')
 })
 
 test('whoever was written to alone in a group reads that his answer goes to all', () => {

@@ -23,8 +23,6 @@ export const replyDraftStore = perAccountStore<ReplyDraftStore>((set) => ({
   clearReply: () => set({ reply: null }),
 }))
 
-/** What is answered as it stands now: its author may have corrected it since the answer was begun. */
-export function asItStands(chat: string, reply: ReplyDraft): ReplyDraft {
-  const stored = findSameIdentity(messagesWith(chat), reply)
-  return stored && !stored.retracted ? stored : reply
-}
+/** What is answered as it stands now: its author may have corrected or deleted it since the answer was begun. */
+export const asItStands = (chat: string, reply: ReplyDraft): ReplyDraft =>
+  findSameIdentity(messagesWith(chat), reply) ?? reply

@@ -34,7 +34,7 @@ export function quotedText({ replyToBody, ts }: ChatMessage, quoted: ChatMessage
   const original = quoted && !isSignalModeMessage(quoted) ? quoted : undefined
   if (original?.mediaKind && original.mediaKind !== 'text') return contentPreview(original)
   // Whoever answers sends the words along: only after an edit they may differ from what stands there.
-  const isAsSaid = original && !original.edited && !original.omemoError
+  const isAsSaid = original && (original.retracted || (!original.edited && !original.omemoError))
   // Without them nobody may seem to have agreed to what he never read.
   const isOther = original?.edited && original.body && (original.editedAt || Infinity) >= ts
   const body = (isAsSaid && original.body) || replyToBody || (isOther ? 'Сообщение изменено' : original?.body) || '…'

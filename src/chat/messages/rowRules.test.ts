@@ -104,6 +104,7 @@ test.each<[string, string | undefined, Partial<ChatMessage> | undefined]>([
   ['Сообщение изменено', undefined, { body: 'как стало', edited: true, editedAt: 11 }],
   ['как стало', undefined, { body: 'как стало', edited: true, editedAt: 9 }],
   ['сказано', 'подложено', { body: 'сказано' }],
+  ['Сообщение удалено', 'как было', { body: 'Сообщение удалено', edited: true, retracted: true }],
   ['из архива', undefined, { body: 'из архива' }],
   ['…', undefined, undefined],
   ['📎 план.pdf', LINK, { body: LINK, mediaKind: 'file', fileName: 'план.pdf' }],
