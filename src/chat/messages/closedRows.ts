@@ -1,11 +1,6 @@
-import { CLOSED_HINTS, OMEMO_UI_HINT } from '@/core/protocol/omemoElements'
+import { CLOSED_HINTS, isBeyondOurKeys } from '@/core/protocol/omemoElements'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIdentity } from '@/core/session/messageOrder'
-
-/** Most are older than this device: another one of the account may have them open. */
-export const isBeyondOurKeys = ({ omemoError, body }: ChatMessage): boolean =>
-  omemoError === true &&
-  (body === CLOSED_HINTS.lost || body === CLOSED_HINTS.deviceUnconfirmed || body === OMEMO_UI_HINT)
 
 /** Whether its sender is asked to send it again: of a new device's whole past that would be too much. */
 export const isAskedFor = ({ omemoError, mine, retracted, body }: ChatMessage): boolean =>

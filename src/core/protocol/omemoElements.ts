@@ -1,4 +1,5 @@
 import type { Element } from '@xmpp/client-core'
+import type { ChatMessage } from '@/core/session/chatMessage'
 
 /** What programs without OMEMO show in place of an encrypted message. */
 export const FALLBACK_BODY = "I sent you an OMEMO encrypted message but your client doesn't seem to support that."
@@ -12,6 +13,11 @@ export const CLOSED_HINTS = {
   otherTab: '🔒 Сообщение откроется, когда вы закроете другую вкладку с Tremzor и вернётесь сюда.',
   lost: '🔒 Сообщение зашифровано для ключей, которых на этом устройстве нет. Само оно не откроется.',
 } as const
+
+/** Most are older than this device: another one of the account may have them open. */
+export const isBeyondOurKeys = ({ omemoError, body }: ChatMessage): boolean =>
+  omemoError === true &&
+  (body === CLOSED_HINTS.lost || body === CLOSED_HINTS.deviceUnconfirmed || body === OMEMO_UI_HINT)
 
 /** Also true for the encrypted elements of neighbouring OMEMO versions. */
 export const isOmemoMessage = (message: Element): boolean =>

@@ -1,15 +1,18 @@
 /* XEP-0490: Message Displayed Synchronization. Its node tells the user's other devices how far each chat was read. */
 
 import { perAccount } from '@/core/account/perAccount'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
+import { isBeyondOurKeys } from '@/core/protocol/omemoElements'
+import { serverNow } from '@/core/serverTime'
 import { isRoomJid } from '@/core/session/contactOf'
 import { compareMessages } from '@/core/session/messageOrder'
 import { assignedId } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
-import { findStoredMessage } from '@/core/session/storedMessages'
+import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
@@ -49,6 +52,22 @@ function mayConfigure(): boolean {
 
 /** The stanza id up to which the user's devices know the chat as read. */
 export const publishedMark = (chat: string): string | undefined => mdsDisplayedByPeer().get(chat)
+
+/** By then its user has looked at the device that he had before, unless that one is gone. */
+const NEW_DEVICE_MS = 7 * 24 * 3_600_000
+
+/**
+ * Whether texts that a new device can't open stand between the last one that the user's devices know as read and this one:
+ * they are unread where they open. On the new device he has seen all there is to see.
+ */
+export function isPastUnread(chat: string, id: string): boolean {
+  const { since = 0 } = useChatPrefs.getState().get(bareJid(useSession.getState().jid))
+  if (serverNow() - since > NEW_DEVICE_MS) return false
+  const list = messagesWith(chat)
+  const placeIn = (name = '') => list.indexOf(findStoredMessage(chat, name)!)
+  const between = list.slice(placeIn(publishedMark(bareJid(chat))) + 1, placeIn(id))
+  return between.some((message) => !message.mine && !message.retracted && isBeyondOurKeys(message))
+}
 
 /**
  * Tells the user's other devices that the chat was read up to the message with that stanza id. Answers whether they

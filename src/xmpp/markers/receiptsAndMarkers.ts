@@ -14,7 +14,8 @@ import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
-import { applyMdsDisplayed } from '@/xmpp/markers/displayedSync'
+import { applyMdsDisplayed, isPastUnread } from '@/xmpp/markers/displayedSync'
+import { noteSeenAlone } from '@/xmpp/notify/notificationPolicy'
 import { activeTextOutbox } from '@/xmpp/outbox/textOutbox'
 import {
   getDelayStamp,
@@ -63,6 +64,7 @@ async function sendDisplayedMarker(jid: string, messageId: string, { group = fal
       xmlns: NS.CHAT_MARKERS,
       id: messageId,
       alone: group && hasClosedBefore(jid) ? 'true' : undefined,
+      gap: isPastUnread(jid, messageId) ? 'true' : undefined, // for the user's other devices
     }),
     !group && xml('received', { xmlns: NS.RECEIPTS, id: messageId }),
     xml('store', { xmlns: NS.HINTS }),
@@ -105,8 +107,9 @@ export async function markCallSeen(jid: string, lineId: string): Promise<void> {
  * The user read the chat on another device. The marker may have been held up: messages after it can still be unread.
  * One that a room repeats is about a message that is here, or none that matters.
  */
-function markReadElsewhere(chat: string, upToId: string, { toldAgain = false } = {}): void {
-  if (toldAgain) useSession.getState().markReadUpTo(chat, upToId)
+function markReadElsewhere(chat: string, upToId: string, { toldAgain = false, gap = false } = {}): void {
+  if (gap) noteSeenAlone(upToId)
+  else if (toldAgain) useSession.getState().markReadUpTo(chat, upToId)
   else applyMdsDisplayed(chat, upToId)
   log.debug('msg', 'прочитано на другом устройстве', { chat })
 }
@@ -132,23 +135,23 @@ function onDisplayed(message: Element, id: string, { carbonSent, meBare, archive
   const sender = bareJid(from)
   const session = useSession.getState()
   const own = carbonSent || sender === meBare
+  const { alone, chat, ...marks } = message.getChild('displayed', NS.CHAT_MARKERS)?.attrs ?? {}
+  const gap = marks.gap === 'true'
   if (!own) session.updateReceipt(id, 'displayed', sender)
   if (type === 'groupchat') {
     const nick = jidResource(from)
-    const alone = message.getChild('displayed', NS.CHAT_MARKERS)?.attrs.alone === 'true'
-    whenAllOpen(sender, () => session.addMessageReader(sender, id, nick, alone))
+    whenAllOpen(sender, () => session.addMessageReader(sender, id, nick, alone === 'true'))
     log.debug('msg', 'muc read marker', { room: sender })
     const room = session.contacts.find((contact) => contact.jid === sender)
     const toldAgain = archived || getDelayStamp(message, sender) !== undefined
     const isOurs = nick !== '' && nick === room?.mucNick && !isOfFormerOwner(message)
-    if (isOurs) markReadElsewhere(sender, id, { toldAgain })
+    if (isOurs) markReadElsewhere(sender, id, { toldAgain, gap })
   } else if (!own) {
     markPeerReadUpTo(sender, id)
   } else if (to && bareJid(to) !== meBare) {
-    markReadElsewhere(bareJid(to), id)
-  } else {
-    const chat = message.getChild('displayed', NS.CHAT_MARKERS)?.attrs.chat
-    if (chat) session.markReadUpTo(chat, id) // a missed call
+    markReadElsewhere(bareJid(to), id, { gap })
+  } else if (chat) {
+    session.markReadUpTo(chat, id) // a missed call
   }
   log.debug('msg', 'marker displayed')
 }

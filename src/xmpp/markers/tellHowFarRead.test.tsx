@@ -1,19 +1,22 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { NS } from '@/core/namespaces'
+import { CLOSED_HINTS } from '@/core/protocol/omemoElements'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { xml, type Element, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setXmpp } from '@/xmpp/client/sessionRuntime'
 import { applyPendingMds, handleMdsEvent } from '@/xmpp/markers/displayedSync'
+import { handleReceiptOrMarker } from '@/xmpp/markers/receiptsAndMarkers'
 import { tellHowFarRead, tellWhatWasRead } from '@/xmpp/markers/tellHowFarRead'
 
 const [anna, room] = ['anna@a.test', 'club@groups.a.test']
 const session = () => useSession.getState()
-const comes = (n: number) => {
+const comes = (n: number, closed?: { omemoError: true; body: string }) => {
   const stanzaIds = [{ by: room, id: `entry${n}` }]
   const text = { from: room, to: room, mucNick: 'Боря', body: `${n}`, mine: false, ts: n * 1000, place: n * 1000 }
-  session().addMessage({ ...text, id: `m${n}`, stanzaIds })
+  session().addMessage({ ...text, id: `m${n}`, stanzaIds, ...closed })
 }
 
 /** How far the user's devices are told that he has read, one after the other. */
@@ -24,7 +27,12 @@ const request = (iq: Element) => {
   if (mark) published.push(mark)
   return Promise.resolve(xml('iq', { type: 'result' }))
 }
-const client = { send: () => Promise.resolve(), iqCaller: { request } } as unknown as XmppClient
+/** What the group hears. */
+const marks: Element[] = []
+const client = {
+  send: (mark: Element) => Promise.resolve(void marks.push(mark)),
+  iqCaller: { request },
+} as unknown as XmppClient
 function phoneReadsUpTo(n: number): void {
   const mark = xml(
     'displayed',
@@ -38,6 +46,7 @@ function phoneReadsUpTo(n: number): void {
 
 beforeEach(() => {
   published.length = 0
+  marks.length = 0
   localStorage.clear() // what one test deletes comes again in the next
   setXmpp(client)
   session().setOnline(`${anna}/laptop`)
@@ -115,4 +124,33 @@ test('when the last text that was read is taken back, the one before it is told:
   session().markMessageRetracted(room, messagesWith(room).at(-1)!)
   tellHowFarRead(room)
   await expect.poll(() => published).toEqual(['entry9', 'entry8'])
+})
+
+test('what a new computer can’t open stays unread on the phone until it is read there, for a week', async () => {
+  const daysAgo = (days: number) => useChatPrefs.getState().patch(anna, { since: Date.now() - days * 24 * 3_600_000 })
+  const closed = { omemoError: true, body: CLOSED_HINTS.deviceUnconfirmed } as const
+  daysAgo(1)
+  session().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucJoined: true, mucNick: 'Аня' }])
+  comes(21)
+  phoneReadsUpTo(21)
+  for (const n of [22, 23]) comes(n, closed)
+  comes(24)
+  tellHowFarRead(room)
+  await expect.poll(() => marks.length).toBe(1) // the group hears that its text was read
+  marks[0]!.attrs.from = `${room}/Аня`
+  handleReceiptOrMarker(marks[0]!, { carbonSent: false, meBare: anna }) // and so does the phone
+  expect(contactOf(room)?.unread).toBe(3)
+
+  phoneReadsUpTo(24)
+  comes(25)
+  tellHowFarRead(room)
+  await expect.poll(() => published).toEqual(['entry25'])
+  comes(26, closed)
+  comes(27)
+  tellHowFarRead(room)
+  await expect.poll(() => marks.length).toBe(3)
+  daysAgo(8)
+  comes(28)
+  tellHowFarRead(room)
+  await expect.poll(() => published).toEqual(['entry25', 'entry28'])
 })

@@ -12,7 +12,7 @@ import { findStoredMessage, messagesWith } from '@/core/session/storedMessages'
 import { parseItem } from '@/core/storedItem'
 import { wait } from '@/core/wait'
 import { captureSession } from '@/xmpp/client/captureSession'
-import { publishDisplayedMds, publishedMark } from '@/xmpp/markers/displayedSync'
+import { areMarksKnown, isPastUnread, publishDisplayedMds, publishedMark } from '@/xmpp/markers/displayedSync'
 import { markCallSeen, markChatDisplayed } from '@/xmpp/markers/receiptsAndMarkers'
 
 /** How far a chat is read. */
@@ -90,6 +90,7 @@ async function tell(chat: string, { id, stanzaId }: ReadMark): Promise<boolean> 
   const isOnline = () => useSession.getState().conn === 'online'
   if (!isOnline() || (group && !contact?.mucJoined)) return false // a room accepts nothing from outside
   await markChatDisplayed(chat, [id], { group })
+  if (isPastUnread(chat, id)) return areMarksKnown()
   return stanzaId ? publishDisplayedMds(chat, stanzaId, { group }) : isOnline()
 }
 

@@ -1,9 +1,12 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { applyAction } from '@/xmpp/actions/applyAction'
 import { takeBack } from '@/xmpp/actions/takeBack'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { handleReceiptOrMarker } from '@/xmpp/markers/receiptsAndMarkers'
 import { type IncomingMessage, isViewing, onChatOpened, onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
 import { androidNotifications, isScreenShown } from '@/xmpp/ports'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
@@ -114,10 +117,13 @@ test('a burst alerts once, and its notice says all that isn’t taken back, as i
   const [me, peerJid] = ['anna@kavinta.test', 'boris@kavinta.test']
   useSession.setState({ jid: `${me}/1` })
   useSession.getState().setContacts([{ jid: peerJid, name: 'Борис' }])
-  const says = async (body: string, { isReadAtTheComputer = false } = {}) => {
+  const says = async (body: string, { isReadAtTheComputer = false, isReadOnNewDevice = false } = {}) => {
     useSession.getState().addMessage({ id: body, from: peerJid, to: me, body, ts: Date.now(), mine: false })
     const told = comes({ id: body, body, peerJid, mine: false, fromArchive: false, inserted: true })
     if (isReadAtTheComputer) useSession.getState().markRead(peerJid)
+    const mark = xml('displayed', { xmlns: NS.CHAT_MARKERS, id: body, gap: 'true' }) // it can't open those before
+    if (isReadOnNewDevice)
+      handleReceiptOrMarker(xml('message', { from: `${me}/2`, to: peerJid }, mark), { carbonSent: true, meBare: me })
     await told
     return { alerts: flashes.length, notices: [...shown] }
   }
@@ -136,6 +142,9 @@ test('a burst alerts once, and its notice says all that isn’t taken back, as i
   expect(await says('Точно?')).toEqual({ alerts: 2, notices: ['Борис: Точно?'] })
   useSession.getState().markRead(peerJid)
   expect(await says('Дым из окна!', { isReadAtTheComputer: true })).toEqual({ alerts: 2, notices: [] })
+  const unread = await says('Ключи у соседки')
+  expect(unread.notices).toEqual(['Борис: Ключи у соседки'])
+  expect(await says('Спокойной ночи', { isReadOnNewDevice: true })).toEqual(unread)
 })
 
 test('whoever has touched nothing for two minutes sees no text, until he moves', async () => {

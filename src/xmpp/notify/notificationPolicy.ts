@@ -12,7 +12,9 @@ import { findContact } from '@/core/session/contactList'
 import { contactOf } from '@/core/session/contactOf'
 import { namedAuthor } from '@/core/session/roomAuthor'
 import { useSession } from '@/core/session/sessionStore'
+import { messageIds } from '@/core/session/messageIndex'
 import { standingIn } from '@/core/session/standing'
+import { findStoredMessage } from '@/core/session/storedMessages'
 import { wait } from '@/core/wait'
 import { isUserAway } from '@/core/window/userAway'
 import { captureSession } from '@/xmpp/client/captureSession'
@@ -35,13 +37,14 @@ import {
 } from '@/xmpp/notify/notificationTexts'
 
 /*
- * | Whoever gets a text and                  | has read it                            | is told of it                    |
- * | ---------------------------------------- | -------------------------------------- | -------------------------------- |
- * | sees it come                             | at once (`readIfViewed`)               | no                               |
- * | reads it on another device               | when that one says so                  | unless that is within 0.6 s      |
- * | has muted the chat                       | once he looks into it (`onChatOpened`) | no                               |
- * | does anything else, or nothing for 2 min | likewise                               | with a sound, at most every 30 s |
- * | had no line when it came                 | as above                               | likewise (`missedTexts.ts`)      |
+ * | Whoever gets a text and                   | has read it                             | is told of it                    |
+ * | ----------------------------------------- | --------------------------------------- | -------------------------------- |
+ * | sees it come                              | at once (`readIfViewed`)                | no                               |
+ * | reads it on another device                | when that one says so                   | unless that is within 0.6 s      |
+ * | the same, but older ones are closed there | once he has read those (`isPastUnread`) | likewise                         |
+ * | has muted the chat                        | once he looks into it (`onChatOpened`)  | no                               |
+ * | does anything else, or nothing for 2 min  | likewise                                | with a sound, at most every 30 s |
+ * | had no line when it came                  | as above                                | likewise (`missedTexts.ts`)      |
  */
 
 /** Further messages of one person within this time stay quiet, unless the first was read. */
@@ -161,12 +164,17 @@ async function showNotice(peer: string, quiet: boolean): Promise<void> {
 
 export const isRead = (peer: string): boolean => useChatPrefs.getState().get(peer).unread === 0
 
+/** Texts that he saw on a device that can't open all before them: the chat is still unread. */
+const seenAlone = perAccount(() => new Set<string>())
+export const noteSeenAlone = (id: string): unknown => seenAlone().add(id)
+
 /** Gives the user's other devices time to say that he has the chat before his eyes there. */
-async function isReadElsewhere(peer: string): Promise<boolean> {
+async function isReadElsewhere(peer: string, id = ''): Promise<boolean> {
   // A phone in a pocket may fall asleep before a timer ends, unless it has just been awake for the same talk.
   const isTalking = Date.now() - (lastUseAt().get(peer) ?? 0) < TALK_MS
   if (isTalking || detectPlatform() !== 'android') await wait(READ_ELSEWHERE_MS)
-  return isRead(peer)
+  const text = findStoredMessage(peer, id)
+  return isRead(peer) || (text !== undefined && messageIds(text).some((name) => seenAlone().has(name)))
 }
 
 /** Android shows its own, and decides itself whether the app is in front. */
@@ -197,7 +205,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
   if (mine && !fromArchive) noteUse(peer)
   if (mine || fromArchive) return
   const { account: owner, sameAccount } = captureSession()
-  if ((await isReadElsewhere(peer)) || !sameAccount()) return
+  if ((await isReadElsewhere(peer, id)) || !sameAccount()) return
   notifyOnAndroid(peer, message)
   if (!inserted || !body || isOmemoNotice(body)) return
   const viewing = await isViewing(peer)
