@@ -349,6 +349,7 @@ for (const [what, leaveOff] of [
     async (page: Page) => {
       await page.getByLabel('Сообщение', { exact: true }).fill('Новость 61?')
       await page.getByRole('button', { name: 'Отправить' }).click()
+      await page.getByRole('button', { name: 'Готово' }).click() // he has no keys yet
     },
   ],
   [
