@@ -81,9 +81,8 @@ test.each<[asleepMs: number, breaks: 'before' | 'after', answer: VoiceReturn, as
 test('nobody hears him from a lost line until he talks again, wherever that is', async () => {
   const room = 'music-1@groups.kavinta.test'
   const stay = newStay(room, 'anna', {}, () => {})
-  const ownership = { current: () => true, release() {}, coordinated: true, resume: vi.fn() }
   const peer = { state: 'active', webrtc: { pc: { connectionState: 'connected', getSenders: () => [] } } }
-  Object.assign(stay, { entered: true, joining: false, ownership, peers: new Map([['sid', peer]]) })
+  Object.assign(stay, { entered: true, joining: false, peers: new Map([['sid', peer]]) })
   setCurrentStay(stay)
   followConnection(stay)
   expect(cabinVoiceLink(room)).toBeNull()

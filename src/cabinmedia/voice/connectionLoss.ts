@@ -89,20 +89,19 @@ const sleptThrough = (deadline: number) => Date.now() - deadline >= SHORTEST_SLE
 function parkMedia(stay: Stay): void {
   setMicrophoneTracksEnabled(stay, false)
   setComputerSoundEnabled(stay, false)
-  const parked = (stay.parked ??= new Set())
   const senders = [...stay.peers.values()].flatMap(({ webrtc }) => webrtc.pc.getSenders())
   for (const { track } of senders)
     if (track?.kind === 'video' && track.enabled) {
       track.enabled = false
-      parked.add(track)
+      stay.parkedVideoTracks.add(track)
     }
 }
 
 function unparkMedia(stay: Stay): void {
   setMicrophoneTracksEnabled(stay, stay.micOn && mayUseMicrophone(stay.room))
   setComputerSoundEnabled(stay, true)
-  for (const track of stay.parked ?? []) track.enabled = true
-  stay.parked = undefined
+  for (const track of stay.parkedVideoTracks) track.enabled = true
+  stay.parkedVideoTracks.clear()
 }
 
 /** The connection to the server is lost: the voices themselves may go on, so they are held for a while. */

@@ -54,6 +54,7 @@ export function newStay(room: string, myNick: string, options: JoinOptions, call
     },
     camera: { track: null, request: 0, opening: null, flipping: null },
     resuming: false,
+    parkedVideoTracks: new Set(),
     iceServers: [],
     peers: new Map(),
     byOccupant: new Map(),

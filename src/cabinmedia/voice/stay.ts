@@ -42,8 +42,8 @@ export interface Stay {
   /** Until then a cabin must have its voice back. */
   reconnectDeadline?: number
   resuming: boolean
-  /** While nobody may hear or see the user: the pictures that are held back. */
-  parked?: Set<MediaStreamTrack>
+  /** Pictures that are held back meanwhile. */
+  readonly parkedVideoTracks: Set<MediaStreamTrack>
   ownership: VoiceHandle | null
 
   /** What every member gets: the microphone, or a silent track. Only the stay stops it, never a connection. */

@@ -9,8 +9,8 @@ export function cabinVoiceLink(room: string): 'reconnecting' | 'connecting' | 'l
   const stay = enteredStay()
   if (!stay && hasLostVoice(room)) return 'lost'
   if (stay?.room !== bareJid(room)) return null
-  if (stay.parked) return 'reconnecting'
-  let link: 'reconnecting' | 'connecting' | null = stay.reconnectDeadline === undefined ? null : 'reconnecting'
+  if (stay.reconnectDeadline !== undefined) return 'reconnecting' // the microphone is closed until then
+  let link: 'reconnecting' | 'connecting' | null = null
   for (const peer of stay.peers.values()) {
     const { state, everConnected, recovering, needsRecovery, initialRetry, away, webrtc } = peer
     if (state === 'active' && isConnected(peer)) return null
