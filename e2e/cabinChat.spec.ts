@@ -6,13 +6,25 @@ import { signInWithKeys } from './support/signIn'
 const chatOf = (page: Page) => page.getByRole('complementary', { name: 'Чат каюты' })
 const textIn = (page: Page, text: string) => chatOf(page).getByText(text, { exact: true })
 
-async function enter(page: Page): Promise<void> {
-  await openSection(page)
-  await rowOf(page, 'Гостиная').click()
-  await page
+const open = (page: Page) =>
+  page
     .getByRole('button', { name: /^Открыть каюту/ })
     .first()
     .click()
+
+async function enter(page: Page): Promise<void> {
+  await openSection(page)
+  await rowOf(page, 'Гостиная').click()
+  await open(page)
+}
+
+/** She founds the cabin, and he comes in. */
+async function meet(her: Page, his: Page, invited: Someone[]): Promise<void> {
+  await openSection(her)
+  await createCabin(her, 'Гостиная', invited)
+  await open(her)
+  await enter(his)
+  await his.getByRole('button', { name: 'Разрешить всем' }).click()
 }
 
 async function showChat(page: Page): Promise<void> {
@@ -40,14 +52,7 @@ test('whoever comes into a cabin later finds all that was said there, also by th
   }
   const [her, his, hers] = await Promise.all([anna.opens(), boris.opens(), vera.opens()])
   await Promise.all([signInWithKeys(her, anna), signInWithKeys(his, boris), signInWithKeys(hers, vera)])
-  await openSection(her)
-  await createCabin(her, 'Гостиная', [boris, vera])
-  await her
-    .getByRole('button', { name: /^Открыть каюту/ })
-    .first()
-    .click()
-  await enter(his)
-  await his.getByRole('button', { name: 'Разрешить всем' }).click()
+  await meet(her, his, [boris, vera])
   for (const page of [her, his]) await showChat(page)
   const texts = ['Ключ у соседки', ...Array.from({ length: 11 }, (_, n) => `Шаг ${n + 1}`)]
   for (const text of texts) await say(her, text)
@@ -74,14 +79,7 @@ test('somebody new in a cabin keeps no text from the others, and reads what is w
   const [anna, boris, vera] = await people('anna', 'boris', 'vera')
   const [her, his, hers] = await Promise.all([anna.opens(), boris.opens(), vera.opens()])
   await Promise.all([signInWithKeys(her, anna), signInWithKeys(his, boris), signInWithKeys(hers, vera)])
-  await openSection(her)
-  await createCabin(her, 'Гостиная', [boris])
-  await her
-    .getByRole('button', { name: /^Открыть каюту/ })
-    .first()
-    .click()
-  await enter(his)
-  await his.getByRole('button', { name: 'Разрешить всем' }).click()
+  await meet(her, his, [boris])
   await expect(his.getByText('2 / 10 в голосе')).toBeVisible({ timeout: 60_000 })
   for (const page of [her, his]) await showChat(page)
 

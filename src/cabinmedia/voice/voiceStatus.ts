@@ -9,7 +9,7 @@ export function cabinVoiceLink(room: string): 'reconnecting' | 'connecting' | 'l
   const stay = enteredStay()
   if (!stay && hasLostVoice(room)) return 'lost'
   if (stay?.room !== bareJid(room)) return null
-  if (stay.reconnectDeadline !== undefined) return 'reconnecting' // the microphone is closed until then
+  if (stay.reconnectDeadline !== undefined) return 'reconnecting' // until the line is back his microphone is closed
   let link: 'reconnecting' | 'connecting' | null = null
   for (const peer of stay.peers.values()) {
     const { state, everConnected, recovering, needsRecovery, initialRetry, away, webrtc } = peer

@@ -49,7 +49,7 @@ function followSpace(talk: TalkSwitch): () => void {
 }
 
 /** So short a press is meant to switch the microphone on, and a finger sees no title. */
-const TAP_MS = 400
+const TAP_MS = 250
 let pressedAt = 0
 
 const whileHeld = (talk: TalkSwitch) => ({

@@ -82,8 +82,8 @@ function applyAuthenticatedCorrection(
   const isOld = fromArchive ? action.ts < editedAt || (isTaken && action.ts === editedAt) : isTaken
   if (!isOld) applyMessageCorrection(peer, target, action.body, action.id, action.ts)
   else if (!isTaken) applyMessageCorrection(peer, target, target.body, action.id, editedAt) // a second copy is known
-  const corrected = isOld ? undefined : findSameIdentity(messagesWith(peer), target)
-  if (corrected) changeNotice(peer, target.id, corrected)
+  const corrected = findSameIdentity(messagesWith(peer), target)
+  if (!isOld && corrected) changeNotice(peer, target.id, corrected)
   return true
 }
 

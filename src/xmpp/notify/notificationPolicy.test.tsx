@@ -7,7 +7,13 @@ import { applyAction } from '@/xmpp/actions/applyAction'
 import { takeBack } from '@/xmpp/actions/takeBack'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { handleReceiptOrMarker } from '@/xmpp/markers/receiptsAndMarkers'
-import { type IncomingMessage, isViewing, onChatOpened, onIncomingMessage } from '@/xmpp/notify/notificationPolicy'
+import {
+  changeNotice,
+  type IncomingMessage,
+  isViewing,
+  onChatOpened,
+  onIncomingMessage,
+} from '@/xmpp/notify/notificationPolicy'
 import { androidNotifications, isScreenShown } from '@/xmpp/ports'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 import { resetAccountState } from '@/xmpp/session/accountReset'
@@ -145,6 +151,34 @@ test('a burst alerts once, and its notice says all that isn’t taken back, as i
   const unread = await says('Ключи у соседки')
   expect(unread.notices).toEqual(['Борис: Ключи у соседки'])
   expect(await says('Спокойной ночи', { isReadOnNewDevice: true })).toEqual(unread)
+})
+
+test('a correction leaves the notice alone that another tab shows', async () => {
+  window.tremzorchat = { platform: 'win32' }
+  onTestFinished(() => void delete window.tremzorchat)
+  const close = vi.fn()
+  const getNotifications = () => Promise.resolve([{ close }])
+  const serviceWorker = { getRegistration: () => Promise.resolve({ getNotifications }) }
+  const locks = { request: (_name: string, _how: object, take: (lock: null) => unknown) => Promise.resolve(take(null)) }
+  for (const [name, value] of Object.entries({ serviceWorker, locks })) {
+    const before = Object.getOwnPropertyDescriptor(navigator, name)
+    Object.defineProperty(navigator, name, { value, configurable: true })
+    onTestFinished(() => {
+      Reflect.deleteProperty(navigator, name)
+      if (before) Object.defineProperty(navigator, name, before)
+    })
+  }
+  const [me, peerJid] = ['anna@kavinta.test', 'gleb@kavinta.test']
+  useSession.setState({ jid: `${me}/1` })
+  const text = { id: 'a', body: 'В 15:00', mine: false }
+  useSession.getState().addMessage({ ...text, from: peerJid, to: me, ts: Date.now() })
+  await comes({ ...text, peerJid, fromArchive: false, inserted: true })
+  changeNotice(peerJid, 'a', { ...findStoredMessage(peerJid, 'a')!, body: 'В 13:00' })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(close).not.toHaveBeenCalled()
+  changeNotice(peerJid, 'a')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(close).toHaveBeenCalled()
 })
 
 test('whoever has touched nothing for two minutes sees no text, until he moves', async () => {

@@ -263,9 +263,9 @@ export function changeNotice(chat: string, id: string, corrected?: ChatMessage):
   const lines = noticeLines().get(peer) ?? []
   if (corrected && !lines.some((line) => line.id === id)) return
   const left = changeLine(lines, id, body)
-  if (left.length === 0 || !shownNotifications().has(peer)) return closeChatNotice(peer)
+  if (left.length === 0) return closeChatNotice(peer)
   noticeLines().set(peer, left)
-  void showNotice(peer, true)
+  if (shownNotifications().has(peer)) void showNotice(peer, true) // else another tab shows it
 }
 
 /** Closes the notices of chats whose last unread message was read on another device, or deleted. */
