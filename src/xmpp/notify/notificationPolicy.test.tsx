@@ -155,7 +155,9 @@ test('a burst alerts once, and its notice says all that isn’t taken back, as i
 
 test('a correction leaves the notice alone that another tab shows', async () => {
   window.tremzorchat = { platform: 'win32' }
-  onTestFinished(() => void delete window.tremzorchat)
+  onTestFinished(() => {
+    delete window.tremzorchat
+  })
   const close = vi.fn()
   const getNotifications = () => Promise.resolve([{ close }])
   const serviceWorker = { getRegistration: () => Promise.resolve({ getNotifications }) }
