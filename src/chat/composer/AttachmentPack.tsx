@@ -139,9 +139,7 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
               </span>
             )}
             <IconButton
-              key={file.messageId}
               className="attachment-remove"
-              data-farewell // the next one moves there at once
               icon="close"
               label="Убрать"
               size={14}
