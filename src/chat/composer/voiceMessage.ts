@@ -4,13 +4,12 @@ import { accountReset } from '@/core/account/accountReset'
 import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { hapticHeavy } from '@/core/mobile/haptics'
-import { holdScreenOn } from '@/core/mobile/screenOn'
+import { restInPocket } from '@/core/mobile/pocket'
 import { showFailure } from '@/core/notify/showFailure'
 import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { holdPage } from '@/core/pageHolds'
 import { PartMissing } from '@/core/partMissing'
-import { typesOnScreen } from '@/core/platform/detect'
 import { isOverheard, noteRecording, overheardText, tellOfOthers } from '@/core/recordings'
 import { requestGeneration } from '@/core/requestGeneration'
 import { holdFile, isCurrentFileOwner, sendFiles } from '@/media/outbox/fileOutbox'
@@ -51,26 +50,6 @@ export const runningVoice = (): Running | undefined => useVoice.getState().runni
 const change = (changes: Partial<Running>) =>
   useVoice.setState(({ running }) => ({ running: running && { ...running, ...changes } }))
 
-/**
- * A phone in a pocket would record the room. Only where its screen stays on meanwhile: one that goes dark by itself
- * mustn't cut off whoever speaks on. At a computer another tab is no pocket.
- */
-function restInPocket(voice: VoiceRecording): () => void {
-  const life = new AbortController()
-  const { signal } = life
-  const staysOn = typesOnScreen() ? holdScreenOn(signal) : () => false
-  const look = () => {
-    const rests = document.hidden && staysOn()
-    const { rests: rested = false, broken } = runningVoice() ?? {}
-    if (broken || rests === rested) return
-    voice.rest(rests)
-    change({ rests })
-    if (!rests) showToast('Пока программа была не на экране, запись стояла.')
-  }
-  document.addEventListener('visibilitychange', look, { signal })
-  return () => life.abort()
-}
-
 export async function recordVoiceMessage(owner: string, chat: string, { locked = false } = {}): Promise<void> {
   if (isOverheard()) return showToast(overheardText())
   const latest = requests.begin()
@@ -85,7 +64,12 @@ export async function recordVoiceMessage(owner: string, chat: string, { locked =
     recording = voice
     const leaveRecordings = noteRecording(() => void setVoiceAside())
     const letPageGo = holdPage()
-    const leavePocket = restInPocket(voice)
+    const leavePocket = restInPocket((rests) => {
+      if (runningVoice()?.broken) return false
+      voice.rest(rests)
+      change({ rests })
+      return true
+    })
     leave = () => {
       leaveRecordings()
       letPageGo()

@@ -1,5 +1,6 @@
 import { userErrorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
+import { restInPocket } from '@/core/mobile/pocket'
 import { showToast } from '@/core/notify/toast'
 import { observableStore } from '@/core/observableStore'
 import { holdPage } from '@/core/pageHolds'
@@ -44,6 +45,7 @@ export function createNoteRecording() {
   let timer: ReturnType<typeof setInterval> | undefined
   let leave: (() => void) | undefined
   let letPageGo: (() => void) | undefined
+  let leavePocket: (() => void) | undefined
 
   function rest(): void {
     clearInterval(timer)
@@ -57,7 +59,10 @@ export function createNoteRecording() {
     timer = setInterval(() => {
       const seconds = now().seconds + 1
       set({ seconds })
-      if (seconds >= VIDEO_NOTE_MAX_SECONDS) stopAndSendNote()
+      if (seconds < VIDEO_NOTE_MAX_SECONDS) return
+      if (!document.hidden) return stopAndSendNote()
+      rest()
+      running?.recorder.stop() // nothing leaves unseen: it waits for «Отправить»
     }, 1000)
   }
 
@@ -70,6 +75,7 @@ export function createNoteRecording() {
   function forget(): void {
     running = undefined
     letPageGo?.()
+    leavePocket?.()
   }
 
   function deliver({ recorder, slices, type, onRecorded }: Running): void {
@@ -107,6 +113,7 @@ export function createNoteRecording() {
       recorder.start() // in one piece: of a file that is cut, Firefox finds only the first key picture
       running = mine
       letPageGo = holdPage()
+      leavePocket = restInPocket(restUnseen, { films: true })
       set({ phase: 'running', seconds: 0, error: undefined })
       count()
     } catch (error) {
@@ -130,6 +137,12 @@ export function createNoteRecording() {
     } catch (error) {
       log.warn('media', 'poop note pause failed', error)
     }
+  }
+
+  function restUnseen(rests: boolean): boolean {
+    const { phase } = now()
+    if (phase === (rests ? 'running' : 'paused')) togglePause()
+    return now().phase !== phase
   }
 
   /** Ends the recording and hands it over. */

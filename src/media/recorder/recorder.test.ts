@@ -64,6 +64,8 @@ beforeEach(() => {
   vi.stubGlobal('MediaRecorder', FakeRecorder)
   vi.stubGlobal('MediaStream', FakeStream)
   vi.stubGlobal('navigator', { mediaDevices: { getUserMedia } })
+  vi.stubGlobal('document', Object.assign(new EventTarget(), { hidden: false }))
+  vi.stubGlobal('window', { matchMedia: () => ({ matches: false }) })
   getUserMedia.mockReset()
   getUserMedia.mockImplementation(({ video, audio }) =>
     Promise.resolve(
@@ -96,6 +98,44 @@ test('a note goes by itself after a minute, pauses not counted', async () => {
   expect(store.getState().seconds).toBe(60)
   expect(onRecorded).toHaveBeenCalledOnce()
   expect(onRecorded.mock.lastCall![0]).toMatchObject({ type: 'video/mp4', size: 2 })
+})
+
+/** The page is hidden, or on the screen again. */
+function show(shown: boolean): void {
+  Object.assign(document, { hidden: !shown })
+  document.dispatchEvent(new Event('visibilitychange'))
+}
+
+test('a note rests while the phone is in a pocket, and one that was paused stays so', async () => {
+  vi.stubGlobal('window', { matchMedia: () => ({ matches: true }) })
+  const { store, togglePause, onRecorded, recorder } = record()
+  const pocket = async () => {
+    show(false)
+    await vi.advanceTimersByTimeAsync(90_000)
+    expect([recorder.state, onRecorded.mock.calls]).toEqual(['paused', []])
+    show(true)
+  }
+  await vi.advanceTimersByTimeAsync(10_000)
+  await pocket()
+  expect([recorder.state, store.getState()]).toEqual(['recording', { phase: 'running', seconds: 10 }])
+  togglePause()
+  await pocket()
+  expect(store.getState().phase).toBe('paused')
+  togglePause()
+  await pocket()
+  expect(store.getState().phase).toBe('running')
+})
+
+test('at a computer a note goes on behind another tab, but never leaves unseen', async () => {
+  const { store, stopAndSendNote, onRecorded } = record()
+  show(false)
+  await vi.advanceTimersByTimeAsync(90_000)
+  show(true)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(store.getState().seconds).toBe(60)
+  expect(onRecorded).not.toHaveBeenCalled()
+  stopAndSendNote()
+  expect(onRecorded.mock.lastCall![0].size).toBe(2)
 })
 
 test('a talk with others pauses a note, which goes on once nobody there hears it', async () => {
