@@ -22,6 +22,9 @@ test('a video note recorded here plays there', async ({ people }) => {
   await expect(recorder.getByText('Во время записи камеру поменять нельзя.')).toBeVisible()
   await recorder.getByRole('button', { name: 'Пауза' }).click()
   await recorder.getByRole('button', { name: 'Продолжить' }).click()
+  await recorder.getByRole('button', { name: 'Отмена' }).click() // a slip, right below «Отправить»
+  await here.getByRole('dialog', { name: 'Подтверждение' }).getByRole('button', { name: 'Отмена' }).click()
+  await recorder.getByRole('button', { name: 'Продолжить' }).click()
   await recorder.getByRole('button', { name: 'Включить микрофон' }).click()
   await expect(recorder.getByRole('timer')).toHaveText(/^([2-9]|\d\d)с/)
   await recorder.getByRole('button', { name: 'Отправить' }).click()

@@ -34,7 +34,7 @@ export function VideoNoteRecorder({ recipient, onClose, onRecorded }: RecorderPr
     }
   }, [camera, recording])
 
-  /** Escape or a back step may be a slip, and what was said can't be picked again. */
+  /** Any way out may be a slip, and what was said can't be picked again. */
   const leave = async () => {
     if (started && note.phase !== 'ending') {
       if (note.phase === 'running') recording.togglePause()
@@ -87,7 +87,7 @@ export function VideoNoteRecorder({ recipient, onClose, onRecorded }: RecorderPr
               Отправить
             </Button>
           )}
-          <Button kind="plain" onClick={onClose}>
+          <Button kind="plain" onClick={() => void leave()}>
             Отмена
           </Button>
         </div>
