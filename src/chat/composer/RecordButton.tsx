@@ -38,7 +38,7 @@ export function RecordButton({ place, press, disabled, mode, onMode }: RecordBut
     else {
       onMode(video ? 'voice' : 'video')
       hapticLight()
-      const what = video ? 'записать голос' : 'снять видео. Голос – нажмите ещё раз'
+      const what = video ? 'записать голос' : 'открыть камеру. Голос – нажмите ещё раз'
       showToast(`Удерживайте, чтобы ${what}`, { brief: true })
     }
   }
