@@ -137,6 +137,31 @@ test('a stranger in a group reads nothing and holds nobody up; a friend is let i
   await expect(here.getByText(`Вас пока не читают: ${gleb.jid} (добавьте друг друга`)).toBeVisible()
 })
 
+test('whoever answers a newcomer is asked about him first, and the newcomer reads the answer', async ({ people }) => {
+  test.slow() // three browsers
+  const [anna, boris, vera] = await people('anna', 'boris', 'vera')
+  const name = `Семья ${anna.name}`
+  const here = await inGroup(anna, name)
+  const there = await inGroup(boris, name)
+  for (const page of [here, there]) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  await write(here, 'Всем привет')
+  await expect(there.getByRole('log').getByText('Всем привет')).toBeVisible()
+
+  const far = await inGroup(vera, name)
+  await far.getByRole('button', { name: 'Разрешить всем' }).click()
+  await write(far, 'Когда ужин?')
+  const question = here.locator('.msg', { hasText: 'Когда ужин?' })
+  const answer = async (text: string) => {
+    await question.first().click({ button: 'right' })
+    await here.getByRole('menuitem', { name: 'Ответить' }).click()
+    await write(here, text)
+  }
+  await answer('В семь')
+  await here.getByRole('dialog').getByRole('button', { name: 'Разрешить всем' }).click()
+  for (const page of [there, far]) await expect(page.getByRole('log').getByText('В семь')).toBeVisible()
+  await expect(here.getByText(/^Написанное раньше не прочитают/)).toBeHidden()
+})
+
 test('while a full disk takes no keys, texts wait in order, and nothing offers to send them in the clear', async ({
   people,
 }) => {

@@ -3,6 +3,7 @@ import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { findSameIdentity } from '@/core/session/messageIndex'
 import { messagesWith } from '@/core/session/storedMessages'
+import { signal } from '@/core/signal'
 
 /** The message that the text being written answers. */
 export type ReplyDraft = Omit<ChatMessage, 'ts'>
@@ -22,6 +23,9 @@ export const replyDraftStore = perAccountStore<ReplyDraftStore>((set) => ({
   },
   clearReply: () => set({ reply: null }),
 }))
+
+/** Told right before an answer is sent: its chat, and what it answers. */
+export const answerLeaves = signal<[chat: string, answered: ReplyDraft]>()
 
 /** What is answered as it stands now: its author may have corrected or deleted it since the answer was begun. */
 export const asItStands = (chat: string, reply: ReplyDraft): ReplyDraft =>

@@ -1,5 +1,7 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { takeReply } from '@/chat/composer/sendComposed'
+import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
 import { useSession } from '@/core/session/sessionStore'
 import { rememberDeviceIds } from '@/crypto/manager/deviceLists'
@@ -141,6 +143,36 @@ test('whoever lets a newcomer in hears that he won’t read the answer that he g
   onTestFinished(() => clock.mockRestore())
   send(document.querySelector('li:last-child button')!, new MouseEvent('click', { bubbles: true }))
   expect(toasts()).toEqual(['Написанное раньше не прочитают: dima@kavinta.test.'])
+})
+
+test('whoever answers a newcomer who doesn’t read him is asked about him once, and the answer waits for that', () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const wait = (ms: number) => act(() => void vi.advanceTimersByTime(ms))
+  const answer = (name: string) => {
+    key('Enter')
+    const question = { id: `q-${name}`, from: room, to: room, body: 'Когда?', ts: 1, mine: false, mucNick: name }
+    replyDraftStore.getState().setReply({ ...question, authenticatedSender: `${name}@kavinta.test` })
+    act(() => void takeReply(room))
+    return Date.now()
+  }
+  saveRoomRecipients(anna, room, ['boris@kavinta.test'])
+  members('boris', 'dima', 'gleb')
+  answer('boris')
+  expect(awaitsReview(room)).toBe(false)
+  const writtenAt = answer('dima')
+  expect([dialog(), awaitsReview(room, writtenAt)]).toEqual([undefined, true])
+  wait(2000)
+  expect([dialog(), awaitsReview(room, writtenAt)]).toEqual([expect.stringContaining('dima'), true])
+  press('Позже')
+  expect(awaitsReview(room, writtenAt)).toBe(false)
+  answer('dima')
+  wait(2000)
+  expect([dialog(), awaitsReview(room)]).toEqual([undefined, false])
+  answer('gleb')
+  wait(2000)
+  wait(120_000) // he has left the computer
+  expect([dialog(), awaitsReview(room)]).toEqual([expect.stringContaining('gleb'), false])
 })
 
 test('a «no» by a slip at the only newcomer stays in sight, and can be mended there', () => {

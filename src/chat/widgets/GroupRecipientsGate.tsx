@@ -1,10 +1,11 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { refreshMembers } from '@/chat/open/GroupMembersPanel'
+import { answerLeaves, type ReplyDraft } from '@/chat/drafts/replyDraft'
 import { showToast } from '@/core/notify/toast'
 import { bareJid, conversationKey, isCabinRoom, sameBareJid } from '@/core/jid'
+import { writerOf } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactByJid } from '@/core/session/contactList'
-import { isUnsent } from '@/core/session/messageMerge'
 import { useSession } from '@/core/session/sessionStore'
 import { askInPause } from '@/core/window/writing'
 import { knownDeviceIds } from '@/crypto/manager/deviceLists'
@@ -16,6 +17,7 @@ import { Icon } from '@/look/icons/Icon'
 import { useLinkedViewer } from '@/media/map/useOwnSharerNames'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { isWrittenHere } from '@/xmpp/sending/isWrittenHere'
+import { beginReview } from '@/xmpp/rooms/roomReview'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 import './widgets.css'
 
@@ -45,10 +47,10 @@ function letIn(account: string, room: string, members: readonly ApprovalMember[]
   act()
   readers.delete(bareJid(account))
   const { messages } = useSession.getState()
-  const hasWritten = messages[conversationKey(account, room)]?.some(
-    (message) => isWrittenHere(message) && !isUnsent(message) && !message.retracted,
+  const last = messages[conversationKey(account, room)]?.findLast(
+    (message) => isWrittenHere(message) && message.receipt !== 'failed' && !message.retracted,
   )
-  if (readers.size === 0 || !hasWritten) return
+  if (readers.size === 0 || !last || last.receipt === 'sending') return // what waits reaches them
   const allowed = loadRoomRecipients(account, room).filter((jid) => !readers.has(jid))
   const names = members.flatMap(({ jid, name }) => (allowed.includes(jid) ? [name] : []))
   if (names.length > 0) showToast(`Написанное раньше не прочитают: ${names.join(', ')}.`)
@@ -85,9 +87,24 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
     setHadWaiting(hasWaiting)
     if (hasWaiting) setDue(true)
   }
+  // An answer to somebody who doesn't read him yet waits for the question about that one. It comes once.
+  const [askedFor] = useState(() => new Set<string>())
+  const [letGo, setLetGo] = useState<() => void>()
+  const onAnswer = useEffectEvent((chat: string, answered: ReplyDraft) => {
+    const writer = writerOf(answered) ?? ''
+    const isUnread = leftOut && sameBareJid(chat, room) && pending.includes(JSON.stringify(writer))
+    if (!isUnread || !isInside || review || askedFor.has(writer)) return
+    askedFor.add(writer)
+    const end = beginReview(room, Infinity)
+    setLetGo(() => end)
+    setDue(true)
+  })
+  useEffect(() => answerLeaves.subscribe((...answer) => onAnswer(...answer)), [])
+  useEffect(() => letGo, [letGo])
   const ask = useEffectEvent(() => {
     setDue(false)
-    if (!review && !leftOut) show()
+    setLetGo(undefined) // the list holds it from now on
+    if (!review && (!leftOut || letGo)) show()
   })
   const isAsking = isDue && isInside && isOpen
   useEffect(() => (isAsking ? askInPause(() => ask()) : undefined), [isAsking])

@@ -11,6 +11,7 @@ import { flushFileOutbox } from '@/xmpp/ports'
 interface Review {
   room: string
   since: number
+  hasDecided: boolean
 }
 
 /** A dialog may lie over a list in which the user decides too. */
@@ -18,18 +19,21 @@ const reviews = new Set<Review>()
 
 /** A list may stay open for hours after the last decision. */
 const NEXT_DECISION_MS = 15_000
+/** Whoever walks away from the question keeps nothing from those who read him already. */
+const NO_DECISION_MS = 120_000
 
 /** To be called when the list is shown; the returned function, when it closes. */
-export function beginReview(room: string): () => void {
-  const review = { room: bareJid(room), since: serverNow() }
-  let timer: ReturnType<typeof setTimeout> | undefined
+export function beginReview(room: string, since = serverNow()): () => void {
+  const review: Review = { room: bareJid(room), since, hasDecided: false }
   const end = () => {
     reviews.delete(review)
     void flushFileOutbox()
   }
+  let timer = setTimeout(end, NO_DECISION_MS)
   const stop = onAnnounced('tremzor-room-recipients', (decided) => {
     if (!sameBareJid(decided.room, room)) return
     review.since = serverNow()
+    review.hasDecided = true
     reviews.add(review)
     clearTimeout(timer)
     timer = setTimeout(end, NEXT_DECISION_MS)
@@ -42,6 +46,12 @@ export function beginReview(room: string): () => void {
   }
 }
 
-/** Whether a message that was written at that time must wait for the end of the review. */
+/**
+ * Whether a message that was written at that time must wait for the end of the review. A phone that is put away right
+ * after an answer may sleep for hours: then it leaves at once.
+ */
 export const awaitsReview = (room: string, ts = 0): boolean =>
-  [...reviews].some((review) => review.room === bareJid(room) && ts < review.since)
+  [...reviews].some(
+    (review) =>
+      review.room === bareJid(room) && ts < review.since && (review.hasDecided || !globalThis.document?.hidden),
+  )
