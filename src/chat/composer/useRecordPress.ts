@@ -1,5 +1,12 @@
 import { useEffect, useRef, useState } from 'react'
-import { cancelVoice, lockVoice, putVoiceAway, runningVoice, stopAndSendVoice } from '@/chat/composer/voiceMessage'
+import {
+  cancelVoice,
+  isVoiceHeld,
+  lockVoice,
+  putVoiceAway,
+  runningVoice,
+  stopAndSendVoice,
+} from '@/chat/composer/voiceMessage'
 import { hapticLight, hapticMedium } from '@/core/mobile/haptics'
 import { useDrag, type Way } from '@/core/mobile/useDrag'
 import { isQuickSecondHalf } from '@/core/window/meantPresses'
@@ -30,8 +37,7 @@ export function useRecordPress(onHold: () => void) {
   function leave(): boolean {
     clearTimeout(timer.current)
     setDrift(NO_DRIFT)
-    if (held.current && !runningVoice()) cancelVoice() // the microphone, which just opens, would listen to the room
-    return held.current && runningVoice()?.locked === false
+    return held.current && isVoiceHeld()
   }
 
   const handlers = useDrag({
@@ -49,7 +55,7 @@ export function useRecordPress(onHold: () => void) {
       return true
     },
     move(way) {
-      if (runningVoice()?.locked !== false) return
+      if (!isVoiceHeld()) return
       if (way.y > -SLIDE_PX && way.x > -SLIDE_PX) return setDrift(way)
       setDrift(NO_DRIFT)
       if (way.y > -SLIDE_PX) return void putVoiceAway()
@@ -58,7 +64,7 @@ export function useRecordPress(onHold: () => void) {
     },
     letGo: (way) => leave() && releases[releaseAt(way)](),
     // Half a sentence mustn't leave, nor get lost.
-    putBack: () => leave() && lockVoice(),
+    putBack: () => leave() && (runningVoice() ? lockVoice : cancelVoice)(),
   })
 
   return {

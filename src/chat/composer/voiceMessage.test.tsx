@@ -1,10 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { useRecordPress } from '@/chat/composer/useRecordPress'
 import { cancelVoice, putVoiceAway, recordVoiceMessage, runningVoice, showComposer } from '@/chat/composer/voiceMessage'
 import { startVoiceRecording } from '@/chat/composer/voiceRecording'
 import { accountReset } from '@/core/account/accountReset'
 import { clearToasts, toastRoot } from '@/core/notify/toast'
 import { areOthersHeard, interruptRecordings, isOverheard } from '@/core/recordings'
 import { useSession } from '@/core/session/sessionStore'
+import { mount, send } from '@/look/testing/mount'
 import { filesTo, useFileOutbox } from '@/media/outbox/fileOutbox'
 
 vi.mock('@/chat/composer/voiceRecording')
@@ -142,4 +144,36 @@ test('a microphone that another program holds is not called a forbidden one', as
   await recordVoiceMessage(anna, boris)
   expect(toastRoot().textContent).toContain('заняты другой программой')
   clearToasts()
+})
+
+test.each([
+  ['lets go says that nothing was recorded', -10, 'pointerup', undefined, 'Запись слишком короткая или пустая'],
+  ['slides up records hands-free once it is open', -90, 'pointerup', true, ''],
+  ['is taken away by the system records nothing', -10, 'pointercancel', undefined, ''],
+])('while the microphone opens, a finger that %s', async (_name, clientY, end, locked, said) => {
+  const Microphone = () => <button {...useRecordPress(() => void recordVoiceMessage(anna, boris)).handlers} />
+  let open = () => {}
+  vi.mocked(startVoiceRecording).mockImplementation(async (isCurrent) => {
+    await new Promise<void>((resolve) => (open = resolve))
+    return isCurrent() ? { finish: () => Promise.resolve(null), discard: () => {}, rest: () => {} } : null
+  })
+  vi.useFakeTimers()
+  const unmount = mount(<Microphone />)
+  onTestFinished(() => {
+    cancelVoice()
+    clearToasts()
+    unmount()
+    vi.useRealTimers()
+  })
+  useSession.getState().setOnline(`${anna}/here`)
+  const button = document.querySelector('button')!
+  button.setPointerCapture = () => {}
+  const touch = (type: string, y = 0) => send(button, new PointerEvent(type, { bubbles: true, clientY: y }))
+  touch('pointerdown')
+  await vi.advanceTimersByTimeAsync(400)
+  touch('pointermove', clientY)
+  touch(end, clientY)
+  open()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([runningVoice()?.locked, toastRoot().textContent.replace('✕', '')]).toEqual([locked, said])
 })

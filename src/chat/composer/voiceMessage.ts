@@ -40,12 +40,17 @@ interface VoiceState {
 export const useVoice = observableStore<VoiceState>(() => ({ composers: 0 }))
 
 let recording: VoiceRecording | undefined
+/** A recording whose microphone is just being opened. */
+let opening: Pick<Running, 'locked'> | undefined
 let counting: ReturnType<typeof setInterval> | undefined
 let leave: (() => void) | undefined
 const requests = requestGeneration()
 
 /** What holds right now, for gestures that are faster than the screen. */
 export const runningVoice = (): Running | undefined => useVoice.getState().running
+
+/** Whether it ends with the finger on the button. */
+export const isVoiceHeld = (): boolean => (runningVoice() ?? opening)?.locked === false
 
 const change = (changes: Partial<Running>) =>
   useVoice.setState(({ running }) => ({ running: running && { ...running, ...changes } }))
@@ -54,6 +59,7 @@ export async function recordVoiceMessage(owner: string, chat: string, { locked =
   if (isOverheard()) return showToast(overheardText())
   const latest = requests.begin()
   const isCurrent = () => latest() && isCurrentFileOwner(owner)
+  const begun = (opening = { locked })
   try {
     const voice = await startVoiceRecording(isCurrent, () => latest() && noteBroken())
     if (!voice) return
@@ -75,7 +81,7 @@ export async function recordVoiceMessage(owner: string, chat: string, { locked =
       letPageGo()
       leavePocket()
     }
-    useVoice.setState({ running: { owner, chat, locked, seconds: 0 } })
+    useVoice.setState({ running: { owner, chat, seconds: 0, ...begun } })
     tellOfOthers()
     counting = setInterval(() => {
       const { seconds = 0, rests } = runningVoice() ?? {}
@@ -85,6 +91,8 @@ export async function recordVoiceMessage(owner: string, chat: string, { locked =
     log.warn('media', 'microphone did not open', { error })
     const reason = error instanceof PartMissing ? undefined : microphoneErrorText(error)
     if (isCurrent()) showFailure(error, reason)
+  } finally {
+    if (opening === begun) opening = undefined
   }
 }
 
@@ -93,13 +101,18 @@ function noteBroken(): void {
   change({ broken: true, locked: true })
 }
 
-export const lockVoice = (): void => change({ locked: true })
+export function lockVoice(): void {
+  if (opening) opening.locked = true
+  change({ locked: true })
+}
 
+/** Nobody waits any more for a microphone that is just being opened: it would listen to the room. */
 function takeRecording(): VoiceRecording | undefined {
+  requests.retire()
   const taken = recording
   clearInterval(counting)
   leave?.()
-  recording = leave = undefined
+  recording = opening = leave = undefined
   useVoice.setState({ running: undefined })
   return taken
 }
@@ -126,6 +139,7 @@ async function setVoiceAside(): Promise<void> {
 }
 
 export async function stopAndSendVoice(): Promise<void> {
+  if (opening) showToast('Запись слишком короткая или пустая', { brief: true })
   const running = runningVoice()
   const voice = takeRecording()
   if (!running || !voice) return
@@ -133,11 +147,7 @@ export async function stopAndSendVoice(): Promise<void> {
   if (file) await sendFiles([spoken(running, file)])
 }
 
-/** Also one whose microphone is just being opened. */
-export function cancelVoice(): void {
-  requests.retire()
-  takeRecording()?.discard()
-}
+export const cancelVoice = (): void => takeRecording()?.discard()
 
 /** Nobody says it again like that, and one slip of the thumb throws it away. */
 export function offerRecording(said: () => WaitingFile): void {
