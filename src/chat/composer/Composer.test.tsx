@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { Composer } from '@/chat/composer/Composer'
 import { isPlainChatMode, setPlainChatMode } from '@/chat/composer/plainChatMode'
 import { takeReply } from '@/chat/composer/sendComposed'
+import { runningVoice, useVoice } from '@/chat/composer/voiceMessage'
 import { clearAllChatDrafts, getChatDraft } from '@/chat/drafts/chatDrafts'
 import {
   addPendingAttachments,
@@ -176,6 +177,25 @@ test('no microphone comes under a mouse that rests where it has sent a text', ()
   expect(field().value).toBe('')
   expect(button('Голосовое')).toBeNull()
   send(button('Отправить')!, new PointerEvent('pointerout', { bubbles: true }))
+  expect(button('Голосовое')).not.toBeNull()
+})
+
+test('beside a field with words the button sends these, not the sound that is being recorded', () => {
+  const button = (name: string) => document.querySelector(`.composer-box [aria-label="${name}"]`)
+  const record = (locked: boolean) =>
+    act(() => useVoice.setState({ running: { owner: anna, chat: boris, locked, seconds: 5 } }))
+  undo.push(() => useVoice.setState({ running: undefined }))
+  open()
+  record(false)
+  type('Купи хлеба')
+  expect(button('Отправить')).toBeNull() // a hand still holds the microphone
+  record(true)
+  send(button('Отправить')!, new PointerEvent('click', { bubbles: true, pointerType: 'mouse' }))
+  send(button('Отправить')!, new PointerEvent('pointerout', { bubbles: true }))
+  expect(field().value).toBe('')
+  expect(button('Голосовое')).toBeNull() // whoever presses there once more doesn't send the sound either
+  expect(runningVoice()).toBeDefined()
+  act(() => useVoice.setState({ running: undefined }))
   expect(button('Голосовое')).not.toBeNull()
 })
 

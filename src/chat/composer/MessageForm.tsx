@@ -88,6 +88,7 @@ export function MessageForm({
   const typing = useTyping(to)
 
   const recording = useVoice(({ running }) => running !== undefined)
+  const handsFree = useVoice(({ running }) => running?.locked === true)
   const files = filesTo(to, sent).filter(({ lent, mediaKind }) => !lent && mediaKind !== 'videonote')
   const offer = files.find(({ offered }) => offered !== undefined)
   const inPack = files.every(isBrief) ? [] : files.filter((file) => file !== offer)
@@ -97,6 +98,10 @@ export function MessageForm({
   const sendsPlain = plain.on && !reply && !takesFiles
   const hasContent = filling === 'words' || takesFiles
   const sendMouse = useRestingMouse()
+  /** Whoever writes while he records has the button for his words from then on: the sound keeps that of its bar. */
+  const [wrote, setWrote] = useState(false)
+  const writesBeside = handsFree && !typesOnScreen() && (wrote || hasContent)
+  if (writesBeside !== wrote) setWrote(writesBeside)
   const isSaved = sameBareJid(to, place.owner)
   const name = useChatName(to)
   const caller = useCardOverChat()
@@ -263,7 +268,7 @@ export function MessageForm({
           disabled={askingPlain || recording}
           onClick={() => videoNote.record(to)}
         />
-        {!recording && (hasContent || sendMouse.rests) ? (
+        {writesBeside || (!recording && (hasContent || sendMouse.rests)) ? (
           <IconButton
             type="submit"
             icon="send"

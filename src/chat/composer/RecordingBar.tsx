@@ -55,7 +55,9 @@ export function RecordingBar({ drift = NO_DRIFT, openChat }: RecordingBarProps) 
           hapticMedium()
           void stopAndSendVoice()
         }}
-      />
+      >
+        <span className="only-wide">Отправить голосовое</span>
+      </IconButton>
     </div>
   )
 }
