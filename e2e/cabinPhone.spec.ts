@@ -27,12 +27,16 @@ test('on a phone, what one presses in a cabin beside the keyboard is pressed, a 
   await expect(page.locator('body.kb-open')).toHaveCount(0)
   await press('Скрыть чат каюты')
 
+  const camera = page.getByRole('button', { name: 'Камера', exact: true })
+  const cameraPlace = await camera.boundingBox()
   await press(/^Камера$/)
+  await expect(page.getByRole('button', { name: 'Другая камера' })).toBeVisible()
+  expect(await camera.boundingBox()).toEqual(cameraPlace) // whoever presses there again isn't shown any more
   await press(/^Чаты/)
   await press('Выключить камеру')
   await expect(page.getByRole('button', { name: 'Выключить камеру' })).toHaveCount(0)
   await press(/^Открыть каюту/)
-  await expect(page.getByRole('button', { name: 'Камера', exact: true })).toHaveAttribute('aria-pressed', 'false')
+  await expect(camera).toHaveAttribute('aria-pressed', 'false')
 
   await press('TREsic')
   const { name, buffer } = noiseSong(60)

@@ -138,6 +138,7 @@ export function CabinCallBar({ onOpenCabin }: { onOpenCabin: () => void }) {
           size={18}
           label="Остановить показ экрана"
           title="Вы показываете экран · Стоп"
+          data-farewell
           onClick={() => attempt(stopSharing)}
         />
       )}

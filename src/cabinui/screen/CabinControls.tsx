@@ -21,7 +21,7 @@ interface CabinControlsProps {
   chatToggle: Ref<HTMLButtonElement>
 }
 
-/** The lowest band of the cabin. */
+/** The lowest band of the cabin. What comes and goes does so in its middle: whoever presses again meets the same button. */
 export function CabinControls({ cabin, chatOpen, onToggleChat, chatToggle }: CabinControlsProps) {
   const { room, voice, music, media, cabin: contact } = cabin
   const sharing = media.room === room && media.sharing
@@ -41,11 +41,13 @@ export function CabinControls({ cabin, chatOpen, onToggleChat, chatToggle }: Cab
           icon="phone"
           className="cabin-bar-join"
           busy={voice === 'joining'}
+          data-farewell // the microphone comes there
           onClick={() => attempt(() => cabinList.join(room))}
         >
           {voice === 'joining' ? 'Подключаем…' : 'Войти'}
         </Button>
       )}
+      {sharing && <CallButton icon="screen-stop" label="Остановить показ экрана" data-farewell onClick={screen.stop} />}
       {!(sharing && detectPlatform() === 'android') && (
         <CallButton
           icon="monitor"
@@ -57,7 +59,6 @@ export function CabinControls({ cabin, chatOpen, onToggleChat, chatToggle }: Cab
           onClick={screen.open}
         />
       )}
-      {sharing && <CallButton icon="screen-stop" label="Остановить показ экрана" onClick={screen.stop} />}
       <CallButton
         icon="phone-off"
         label="Выйти из каюты"
@@ -86,7 +87,7 @@ function VoiceControls({ cabin: { room, media, music } }: { cabin: OpenCabin }) 
   const talk = usePushToTalk(ptt)
   const camOn = media.room === room && media.self.cam
   return (
-    <>
+    <div className="cabin-bar-voice">
       <CallButton
         icon={micOn ? 'mic' : 'mic-off'}
         label={ptt ? 'Рация' : 'Микрофон'}
@@ -125,6 +126,6 @@ function VoiceControls({ cabin: { room, media, music } }: { cabin: OpenCabin }) 
           onClick={() => attempt(async () => (await loadRoomCalls()).flipCamera())}
         />
       )}
-    </>
+    </div>
   )
 }
