@@ -56,6 +56,8 @@ export const dropQueuedText = port((_messageId: string): void => {})
 export const dropQueuedChat = port((_peer: string, _isLeft: boolean): void => {})
 /** Whether a message will be sent again, although the server may have it from an earlier attempt. */
 export const leavesAgain = port((_messageId: string): boolean => false)
+/** Whether another tab has the keys: this one can't show what comes encrypted. */
+export const areKeysElsewhere = port((): boolean => false)
 
 /** A toast came or went. */
 export const toastsChanged = port((): void => {})

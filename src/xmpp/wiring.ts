@@ -1,11 +1,13 @@
 import { accountReset, signOutSteps } from '@/core/account/accountReset'
 import {
+  areKeysElsewhere,
   dropQueuedChat as dropChatSlot,
   dropQueuedText as dropTextSlot,
   leaveMuc as leaveMucSlot,
   leavesAgain,
   removeBookmark as removeBookmarkSlot,
 } from '@/core/ports'
+import { keysPlace } from '@/xmpp/client/keysElsewhere'
 import { handleMdsEvent } from '@/xmpp/markers/displayedSync'
 import { useSession } from '@/core/session/sessionStore'
 import { closeChatNotifications, closeReadNotices } from '@/xmpp/notify/notificationPolicy'
@@ -27,6 +29,7 @@ export function wireMessaging(): void {
     waitingFiles.dropChat(peer)
   })
   leavesAgain.connect((id) => activeTextOutbox()?.leavesAgain(id) === true)
+  areKeysElsewhere.connect(() => keysPlace().elsewhere)
   eventTakers.join(handleMdsEvent)
   eventTakers.join(followBookmarks)
   leaveMucSlot.connect(leaveMuc)

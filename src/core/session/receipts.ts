@@ -8,7 +8,7 @@ import { withReactions } from '@/core/session/reactions'
 import { rememberReader } from '@/core/session/readers'
 import { findMeant } from '@/core/session/sameMessage'
 import type { GetSession, ReceiptOperations, SetSession } from '@/core/session/sessionState'
-import { holdNumber, readAll, readSeen, readTo } from '@/core/session/unread'
+import { holdNumber, isUnreadShown, readAll, readSeen, readTo } from '@/core/session/unread'
 
 const RECEIPTS: readonly Receipt[] = ['failed', 'sending', 'sent', 'delivered', 'displayed']
 const rankOf = ({ receipt = 'sent' }: Pick<ChatMessage, 'receipt'>) => RECEIPTS.indexOf(receipt)
@@ -88,7 +88,11 @@ export function receiptOperations(set: SetSession, get: GetSession): ReceiptOper
       chat?.store(replaceMessages(chat.list, changed))
     },
 
-    markRead: (peer, upTo) => (upTo ? readSeen(set, get, bareJid(peer), upTo) : readAll(set, get, bareJid(peer))),
+    markRead(peer, upTo) {
+      if (!isUnreadShown(get, bareJid(peer))) return
+      if (upTo) readSeen(set, get, bareJid(peer), upTo)
+      else readAll(set, get, bareJid(peer))
+    },
     markReadUpTo: (peer, id) => readTo(set, get, bareJid(peer), id),
     holdUnread: (peer) => holdNumber(set, get, bareJid(peer)),
   }

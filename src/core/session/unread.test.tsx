@@ -3,6 +3,7 @@ import { forgetAccountValues } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { makeId } from '@/core/ids'
 import { conversationKey } from '@/core/jid'
+import { areKeysElsewhere } from '@/core/ports'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { countAllTexts, leaveOff, missedTexts, noteVisit } from '@/core/session/unread'
@@ -39,6 +40,7 @@ function restart(): void {
 }
 
 beforeEach(() => {
+  areKeysElsewhere.connect(() => false)
   localStorage.clear()
   useChatPrefs.setState({ byJid: {} })
   restart()
@@ -138,6 +140,28 @@ test('a look into a chat whose texts aren’t here yet reads no more than its ro
   expect(row()?.unread).toBe(0)
   come(his(1), his(2), his(3))
   expect(row()?.unread).toBe(1)
+})
+
+test('a look into a chat in a tab without the keys reads nothing that is locked or missing there', () => {
+  const locked = his(3, { body: '🔒', omemoError: true })
+  come(his(1))
+  session().markRead(boris)
+  come(his(2))
+  restart()
+  areKeysElsewhere.connect(() => true)
+  session().setMamMeta(boris, { mamComplete: true })
+  come(hers(1))
+  session().markRead(boris)
+  expect(row()?.unread).toBe(1)
+  come(locked)
+  session().markRead(boris)
+  session().markRead(boris, locked)
+  expect(row()?.unread).toBe(2)
+  session().markReadUpTo(boris, 'entry 3') // in the other tab
+  expect(row()?.unread).toBe(0)
+  come(his(4)) // in the clear
+  session().markRead(boris)
+  expect(row()?.unread).toBe(0)
 })
 
 test('what another device has read ends the kept number, also before the text is here', () => {

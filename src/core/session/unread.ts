@@ -4,6 +4,7 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { isOurTextId } from '@/core/ids'
 import { bareJid, conversationKey } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { areKeysElsewhere } from '@/core/ports'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -123,7 +124,8 @@ function countUnread(
   const newest = list.findLast(isTheirs)
   const unreadToId = newest && nameOf(newest)
   // From the mark to the newest one that was counted, all are here. A missed call tells nothing of the texts around it.
-  if (!before.unread || mamComplete || (at >= 0 && !list[at]!.callEvent && (counted || later === undefined))) {
+  const isWhole = mamComplete && !areKeysElsewhere() // without them an archive tells little
+  if (!before.unread || isWhole || (at >= 0 && !list[at]!.callEvent && (counted || later === undefined))) {
     kept().byPeer.set(peer, {})
     return { unread, unreadToId }
   }
@@ -186,6 +188,15 @@ export function readAll(set: SetSession, get: GetSession, peer: string): void {
     kept().byPeer.set(peer, {})
   }
   follow(set, get, peer)
+}
+
+/** Whether all that the chat's number tells of is open before the user: a tab without the keys lacks some, or has it locked. */
+export function isUnreadShown(get: GetSession, peer: string): boolean {
+  if (!areKeysElsewhere()) return true
+  const mark = prefs().get(peer)
+  const list = get().messages[conversationKey(get().jid ?? '', peer)] ?? []
+  const unread = list.slice(list.findLastIndex(isLastRead(list, mark)) + 1).filter(isTheirs)
+  return unread.length >= (mark.unread ?? 0) && !unread.some(({ omemoError }) => omemoError)
 }
 
 /** So long a slow line may hold back a text. */
