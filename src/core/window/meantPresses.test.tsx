@@ -21,16 +21,18 @@ interface Press {
   pointerType?: string
 }
 
+function point(type: 'pointerdown' | 'click', target: Node, { x = 100, pointerType = 'touch' }: Press = {}): void {
+  const place = { bubbles: true, cancelable: true, clientX: x, clientY: 100, button: 0, detail: 1 }
+  const event = new PointerEvent(type, { ...place, pointerType, isPrimary: true })
+  Object.defineProperty(event, 'timeStamp', { value: now })
+  target.dispatchEvent(event)
+}
+
 /** @param lying what else the page shows at the place of the press before */
-function press(id: string, { after = 150, x = 100, pointerType = 'touch' }: Press = {}, lying = id): void {
+function press(id: string, how: Press = {}, lying = id): void {
   document.elementFromPoint = () => document.getElementById(lying)
-  now += after
-  for (const type of ['pointerdown', 'click']) {
-    const place = { bubbles: true, cancelable: true, clientX: x, clientY: 100, button: 0, detail: 1 }
-    const event = new PointerEvent(type, { ...place, pointerType, isPrimary: true })
-    Object.defineProperty(event, 'timeStamp', { value: now })
-    document.getElementById(id)!.dispatchEvent(event)
-  }
+  now += how.after ?? 150
+  for (const type of ['pointerdown', 'click'] as const) point(type, document.getElementById(id)!, how)
 }
 
 it.each<[situation: string, first: string, second: string, clicks: number, how?: Press]>([
@@ -100,6 +102,21 @@ it('answers no call that came up under a finger that rested there', () => {
   expect(clicked).not.toHaveBeenCalled()
   press('answer', { after: 900 })
   expect(clicked).toHaveBeenCalledTimes(1)
+})
+
+it.each([
+  ['came there while it held another one', 'microphone', 'send', 0],
+  ['came there while it rested on a text', 'text', 'send', 0],
+  ['it only just missed', 'text', 'text', 1],
+  ['was drawn anew under it', 'send', 'send', 1],
+])('lets go of a button that %s', (_which, held, lying, clicks) => {
+  const begun = document.getElementById(held)!
+  begun.innerHTML = '<i></i>'
+  point('pointerdown', held === 'text' ? begun : begun.firstChild!)
+  begun.innerHTML = '<i></i>'
+  document.elementFromPoint = () => document.getElementById(lying)
+  point('click', document.getElementById('send')!)
+  expect(clicked).toHaveBeenCalledTimes(clicks)
 })
 
 function write(field = 'field'): void {

@@ -118,7 +118,7 @@ export const isQuickSecondHalf = ({ nativeEvent }: { nativeEvent: Event }): bool
 export function takeDoublePressesAsOne(page: Window = window): void {
   let last: Press | undefined
   let isSecond = false
-  let began: EventTarget | null = null
+  let began: { on: Element; x: number; y: number } | undefined
   /** When it last typed or pressed, and what had come up by itself before it began to do so on and on. */
   let hand: { began: number; at: number; seen: readonly Element[] } = { began: -Infinity, at: -Infinity, seen: [] }
   /** What came up by itself, or late on a slow computer, and is written in: he has seen it. */
@@ -143,10 +143,23 @@ export function takeDoublePressesAsOne(page: Window = window): void {
     )
   }
 
+  /**
+   * A finger that rested, or held something, presses nothing that came there meanwhile: it neither answers a call nor ends
+   * one. What was drawn anew still counts, and so does a button that it only just missed.
+   */
+  const cameUnderFinger = (target: Element) => {
+    if (!began?.on.isConnected) return false
+    const { on, x, y } = began
+    const unasked = target.closest(UNASKED)
+    const control = target.closest(CONTROL)
+    const isThere = () => control?.contains(target.ownerDocument.elementFromPoint(x, y))
+    return (unasked && !unasked.contains(on)) || (control && !control.contains(on) && isThere())
+  }
+
   const onPointerDown = (event: PointerEvent) => {
     const { target, timeStamp, clientX, clientY, pointerType, isPrimary, button } = event
     if (!isPrimary) return
-    began = target
+    began = isElement(target) ? { on: target.closest(CONTROL) ?? target, x: clientX, y: clientY } : undefined
     // A narrow list has its next line close by. Where the pressed button is gone, a hurried hand still aims at all of it.
     const isHurried = (first: Press) => isSoon(first, timeStamp) && isGone(first.target)
     const near = (first: Press) => NEAR_PX[pointerType === 'mouse' && !isHurried(first) ? 'mouse' : 'finger']
@@ -174,9 +187,7 @@ export function takeDoublePressesAsOne(page: Window = window): void {
   const onClick = (event: MouseEvent) => {
     const { target, timeStamp: at, clientX: x, clientY: y, detail } = event
     if (detail === 0 || !isElement(target)) return // a key, a screen reader or the program itself
-    const unasked = target.closest(UNASKED)
-    // A call came up under a finger that rested there: as it lifts it answers nobody. What was drawn anew may lie in there.
-    if (unasked && isElement(began) && began.isConnected && !unasked.contains(began)) {
+    if (cameUnderFinger(target)) {
       event.stopImmediatePropagation()
       return event.preventDefault()
     }
