@@ -1,5 +1,5 @@
 import { devices, type Page } from '@playwright/test'
-import { middleOf, pinch, swipe, tap, touch } from './support/fingers'
+import { hold, middleOf, pinch, swipe, tap, touch } from './support/fingers'
 import { expect, test } from './support/journey'
 import { giveKeyboard } from './support/keyboard'
 import { message } from './support/messages'
@@ -110,6 +110,16 @@ test('a phone keeps the chats, the place in a voice message and the caret in rea
   const below = () => field.evaluate((element) => element.scrollHeight - element.scrollTop - element.clientHeight)
   await expect.poll(below).toBeLessThan(10)
   await press(page, 'Отправить')
+
+  await tap(page, field)
+  await expect(page.locator('body.kb-open')).toBeVisible()
+  await hold(page, message(page, 'Строка 19'), 700, { takenAway: true }) // as a long press ends, without a click
+  const behindKeyboard = () =>
+    page.getByRole('menu').evaluate((menu) => menu.getBoundingClientRect().bottom - visualViewport!.height)
+  await expect.poll(behindKeyboard).toBeLessThan(1)
+  await tap(page, page.getByRole('menuitem', { name: 'Копировать' }))
+  await expect(page.getByRole('menu')).toBeHidden()
+  await expect(field).toBeFocused()
 
   await pinch(page, message(page, 'Строка 19'), 60, 200)
   await expect.poll(() => page.evaluate(() => visualViewport!.scale)).toBeGreaterThan(1)

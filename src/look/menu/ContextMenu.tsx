@@ -181,6 +181,9 @@ function Sheet({ onClose, onKeyDown, children }: SheetProps) {
       onClickCapture={(event) => {
         if (!pressed.current && event.detail > 0) event.stopPropagation() // a screen reader's click has no press
       }}
+      onMouseDown={(event) => {
+        if (!(event.target instanceof HTMLInputElement)) event.preventDefault() // whoever was writing writes on
+      }}
       onPointerDown={(event) => (armed.current = event.target === event.currentTarget)}
       onClick={(event) => {
         if (armed.current && event.target === event.currentTarget) onClose()
