@@ -68,9 +68,8 @@ export function initKeyboardHandling(): void {
   window.visualViewport?.addEventListener('resize', update)
   window.visualViewport?.addEventListener('scroll', update)
   window.addEventListener('resize', update)
-  document.addEventListener('focusin', update)
-  // A press elsewhere takes the focus before it is a click: what it meant mustn't move away from under the finger.
-  document.addEventListener('focusout', () => setTimeout(update))
+  // A press elsewhere moves the focus before it is a click: what it meant mustn't move away from under the finger.
+  for (const move of ['focusin', 'focusout']) document.addEventListener(move, () => setTimeout(update))
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible') updateViewport(true)
   })

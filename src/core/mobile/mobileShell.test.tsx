@@ -32,6 +32,13 @@ test('the keyboard is marked at once and makes room when it has settled', () => 
   expect(style('--ime-height')).toBe('300px')
   expect(getKeyboardHeight()).toBe(300)
 
+  const pressed = document.body.appendChild(document.createElement('button'))
+  pressed.focus()
+  expect(document.body.className).toBe('kb-open') // until the press has counted: a bar would come under the finger
+  vi.advanceTimersByTime(0)
+  expect(document.body.className).toBe('')
+
+  pressed.remove()
   field.remove()
   visual.height = window.innerHeight
   visual.dispatchEvent(new Event('resize'))
