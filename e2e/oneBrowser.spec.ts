@@ -95,3 +95,18 @@ test('a text from a second tab leaves through the first one, which has the keys;
   await second.evaluate(() => window.dispatchEvent(new Event('focus'))) // as when he comes back to it
   await expect(text(second)).toBeVisible()
 })
+
+test('what one tab has sent no longer stands in the field of the other', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const first = await anna.opens()
+  await signInWithKeys(first, anna)
+  await untilRemembered(first)
+  await openChat(first, boris)
+  await field(first).fill('Буду в семь')
+  await first.waitForFunction(() => Object.values(localStorage).some((item) => String(item).includes('Буду в семь')))
+  const second = await opensTab(first)
+  await openChat(second, boris)
+  await expect(field(second)).toHaveValue('Буду в семь')
+  await field(first).press('Enter')
+  await expect(field(second)).toHaveValue('')
+})

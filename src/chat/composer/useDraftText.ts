@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useAutoGrow } from '@/chat/composer/useAutoGrow'
-import { flushChatDrafts } from '@/chat/drafts/chatDrafts'
+import { draftFollowed, draftKey, flushChatDrafts } from '@/chat/drafts/chatDrafts'
 import {
   beforeTyped,
   openComposerDraft,
@@ -37,10 +37,15 @@ export function useDraftText(place: WritingPlace) {
     write(beforeTyped(returned, read()))
     return true
   })
+  const follow = useEffectEvent((chat: string, former: string, text: string) => {
+    if (!place.mode && chat === draftKey(place.chat) && read() === former) write(text)
+  })
   useEffect(() => {
     const release = takeReturnedTexts((from, returned) => takeBack(from, returned))
+    const stopFollowing = draftFollowed.subscribe((...change) => follow(...change))
     return () => {
       release()
+      stopFollowing()
       flushChatDrafts()
     }
   }, [])

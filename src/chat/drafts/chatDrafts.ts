@@ -5,6 +5,7 @@ import { decisionsRestored } from '@/core/decisionCopy'
 import { bareJid } from '@/core/jid'
 import { parseJson, recordOf } from '@/core/json'
 import { useSession } from '@/core/session/sessionStore'
+import { signal } from '@/core/signal'
 import { holdItem, readItem, writeItem } from '@/core/storedItem'
 
 interface ChatDraftEntry {
@@ -71,6 +72,9 @@ async function copyAgain(account: string): Promise<void> {
     save(currentDrafts())
 }
 
+/** Another tab wrote on in a draft, or sent it. */
+export const draftFollowed = signal<[chat: string, former: string, text: string]>()
+
 /** Another tab stored its drafts. Unless they are taken over, the next save of this one undoes what was done there. */
 function followOtherTab({ key, oldValue, newValue }: StorageEvent): void {
   if (key !== keyOf(owner) || !drafts) return
@@ -78,7 +82,11 @@ function followOtherTab({ key, oldValue, newValue }: StorageEvent): void {
   const next: Record<string, ChatDraftEntry> = { ...drafts }
   for (const [chat, entry] of Object.entries(after)) if (entry.at > (next[chat]?.at ?? -Infinity)) next[chat] = entry
   for (const [chat, { at }] of Object.entries(before)) if (!after[chat] && next[chat]?.at === at) delete next[chat]
+  const known = drafts
   drafts = next
+  if (newValue === null) return // somebody signed out there
+  for (const [chat, { text }] of Object.entries(known))
+    if (next[chat]?.text !== text) draftFollowed.tell(chat, text, next[chat]?.text ?? '')
 }
 if (typeof window !== 'undefined') window.addEventListener('storage', followOtherTab)
 
