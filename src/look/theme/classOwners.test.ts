@@ -10,8 +10,10 @@ const PLACING =
 
 /** Looks that are needed in one place only. A form of a control that a second screen wants belongs to the control. */
 const ONCE = [
+  '/src/cabinui/screen/cabin.css: .cabin-bar .call-button::before',
   '/src/chat/composer/composer.css: .composer > .ui-progress',
   '/src/chat/composer/composer.css: .attachment > .ui-icon-button',
+  '/src/chat/composer/composer.css: :root:not([data-mobile]) .recording > .ui-icon-button:has(> span)',
   '/src/chat/list/list.css: .chat-list-tools .ui-field-box > input',
   '/src/chat/list/list.css: .folder-tabs > .ui-chip:focus-visible',
   '/src/chat/list/list.css: .chat-row.skeleton .avatar',
