@@ -55,6 +55,8 @@ export async function openCamera(session: PeerMediaSession): Promise<MediaStream
     throw new Error(track ? 'Звонок уже завершён' : 'Камера не ответила')
   }
   session.localStream ??= new MediaStream()
+  // One that was unplugged, or taken by another program, would stay in the own picture.
+  for (const ended of session.localStream.getVideoTracks()) if (!isLive(ended)) session.localStream.removeTrack(ended)
   session.localStream.addTrack(track)
   log.info('webrtc', 'camera opened', { label: track.label })
   announceCamera(session, true)

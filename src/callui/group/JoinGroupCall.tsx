@@ -40,11 +40,20 @@ function JoinButton({ room }: { room: string }) {
   if (isIn) return null
   const icon = wish ? 'phone-off' : 'phone'
   const label = wish ? 'Входим в звонок. Отменить' : 'Войти в звонок'
+  // Entering takes a moment, and many press again meanwhile: only a new button, later, gives it up.
   return isGoing ? (
-    <Button small kind={wish ? 'danger' : 'filled'} icon={icon} aria-label={label} onClick={press}>
+    <Button
+      key={icon}
+      small
+      kind={wish ? 'danger' : 'filled'}
+      icon={icon}
+      aria-label={label}
+      data-farewell
+      onClick={press}
+    >
       {wish ? 'Отменить' : label}
     </Button>
   ) : (
-    <IconButton icon={icon} danger={wish !== undefined} label={label} onClick={press} />
+    <IconButton key={icon} icon={icon} danger={wish !== undefined} label={label} data-farewell onClick={press} />
   )
 }

@@ -7,6 +7,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { isChat } from '@/core/session/contact'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { useSession } from '@/core/session/sessionStore'
+import { asItStands } from '@/core/session/storedMessages'
 import { ContextMenu } from '@/look/menu/ContextMenu'
 
 const MAX_CHATS = 12
@@ -32,7 +33,7 @@ export function ForwardMenu({ peer, peerName, message, at, onClose }: ForwardMen
       .map((contact) => ({
         id: `fwd-${contact.jid}`,
         label: `↪ ${displayName(contact, account)}`,
-        onClick: () => void forwardMessage(contact.jid, message, peerName),
+        onClick: () => void forwardMessage(contact.jid, asItStands(peer, message), peerName),
       }))
   })
   return <ContextMenu {...at} title={messagePreviewText(message)} items={items} onClose={onClose} />

@@ -14,6 +14,7 @@ import { useNames } from '@/core/chatprefs/chatName'
 import { type ChatMessage, isWhisper } from '@/core/session/chatMessage'
 import { messagePreviewText } from '@/core/session/messagePreview'
 import { useSession } from '@/core/session/sessionStore'
+import { asItStands } from '@/core/session/storedMessages'
 import { ContextMenu, type ContextMenuItem } from '@/look/menu/ContextMenu'
 import { useDownloadJobs } from '@/media/download/downloadJobs'
 
@@ -38,7 +39,7 @@ export function MessageMenu({ peer, isRoom, message, at, ...then }: MessageMenuP
     id: 'copy',
     label: 'Копировать',
     icon: 'copy',
-    onClick: () => void copyMessage(message, marked),
+    onClick: () => void copyMessage(asItStands(peer, message), marked),
   }
   // On a phone nothing else tells whose they are: a tap on one adds the user's own.
   const reactors = useNames(() => allReactors(peer, useSession.getState().jid ?? '', message))

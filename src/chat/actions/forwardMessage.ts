@@ -8,6 +8,7 @@ import { holdPage } from '@/core/pageHolds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { shortAuthor } from '@/core/session/roomAuthor'
 import { useSession } from '@/core/session/sessionStore'
+import { DELETED } from '@/core/session/withoutQuotes'
 import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
 import { sendFiles } from '@/media/outbox/fileOutbox'
 import { noteFileGoes, noteFileSafe } from '@/media/outbox/lostFiles'
@@ -51,7 +52,8 @@ async function forwardText(target: string, message: ChatMessage, peerName: strin
 
 /** Sends a copy to another chat. */
 export async function forwardMessage(target: string, message: ChatMessage, peerName: string): Promise<void> {
-  const { mediaUrl, mediaKind } = message
+  const { mediaUrl, mediaKind, retracted } = message
+  if (retracted) return showToast(DELETED) // while the user chose to whom
   try {
     if (mediaUrl && mediaKind !== 'text') await forwardAttachment(target, mediaUrl, message)
     else await forwardText(target, message, peerName)

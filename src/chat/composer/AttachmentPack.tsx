@@ -144,6 +144,7 @@ export function AttachmentPack({ place, sent, picked, disabled, canGoDirectly }:
               label="Убрать"
               size={14}
               disabled={disabled}
+              data-farewell={others.length > 0 ? undefined : ''} // the chat moves there
               onClick={() => performance.now() - movedAt.current >= MOVED_MS && file.remove()}
             />
           </li>

@@ -1,10 +1,11 @@
 import { useEffect } from 'react'
-import { asItStands, type ReplyDraft } from '@/chat/drafts/replyDraft'
+import type { ReplyDraft } from '@/chat/drafts/replyDraft'
 import { chatName, givenName, useNames } from '@/core/chatprefs/chatName'
 import { shownNick } from '@/core/incomingBounds'
 import { writerOf } from '@/core/session/chatMessage'
 import { contentPreview } from '@/core/session/messagePreview'
 import { useSession } from '@/core/session/sessionStore'
+import { asItStands } from '@/core/session/storedMessages'
 import { onEscape } from '@/core/window/shortcuts'
 import { IconButton } from '@/look/controls/IconButton'
 

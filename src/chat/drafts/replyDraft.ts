@@ -1,8 +1,6 @@
 import { perAccountStore } from '@/core/account/perAccount'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { findSameIdentity } from '@/core/session/messageIndex'
-import { messagesWith } from '@/core/session/storedMessages'
 import { signal } from '@/core/signal'
 
 /** The message that the text being written answers. */
@@ -26,7 +24,3 @@ export const replyDraftStore = perAccountStore<ReplyDraftStore>((set) => ({
 
 /** Told right before an answer is sent: its chat, and what it answers. */
 export const answerLeaves = signal<[chat: string, answered: ReplyDraft]>()
-
-/** What is answered as it stands now: its author may have corrected or deleted it since the answer was begun. */
-export const asItStands = (chat: string, reply: ReplyDraft): ReplyDraft =>
-  findSameIdentity(messagesWith(chat), reply) ?? reply

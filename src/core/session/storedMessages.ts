@@ -16,6 +16,10 @@ export function messagesWith(peer: string): readonly ChatMessage[] {
 export const findStoredMessage = (peer: string, id: string): ChatMessage | undefined =>
   findMeant(messagesWith(peer), peer, id)
 
+/** A message as it is now: its author may have corrected or deleted it since it was pressed, or its answer begun. */
+export const asItStands = <Seen extends Identified>(chat: string, message: Seen): Seen | ChatMessage =>
+  findSameIdentity(messagesWith(chat), message) ?? message
+
 /**
  * What to call a message before the others in its chat. Senders choose their ids: where a group has two messages under
  * one, only its own id tells which is meant.
