@@ -109,4 +109,11 @@ test('what one tab has sent no longer stands in the field of the other', async (
   await expect(field(second)).toHaveValue('Буду в семь')
   await field(first).press('Enter')
   await expect(field(second)).toHaveValue('')
+
+  await field(second).pressSequentially('Паша, насчёт билетов:')
+  await first.waitForFunction(() => Object.values(localStorage).some((item) => String(item).includes('насчёт')))
+  await field(first).fill('ок')
+  await field(first).press('Enter')
+  await expect(first.getByText('ок', { exact: true })).toBeVisible()
+  await expect(field(second)).toHaveValue('Паша, насчёт билетов:')
 })

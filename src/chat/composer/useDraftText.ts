@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useAutoGrow } from '@/chat/composer/useAutoGrow'
 import { draftFollowed, draftKey, flushChatDrafts } from '@/chat/drafts/chatDrafts'
 import {
@@ -24,12 +24,14 @@ export function useDraftText(place: WritingPlace) {
   const [filling, setFilling] = useState(() => fillingOf(draft))
   const { field, show } = useAutoGrow()
   const read = () => field.current?.value ?? draft
+  const writtenHere = useRef(false)
 
   /** `deferred` waits for a pause in typing before it stores. */
   function write(next: string, { deferred = false } = {}): void {
     show(next)
     setFilling(fillingOf(next))
     writeComposerDraft(place, next, deferred)
+    writtenHere.current = true
   }
 
   const takeBack = useEffectEvent((from: WritingPlace, returned: string) => {
@@ -37,8 +39,13 @@ export function useDraftText(place: WritingPlace) {
     write(beforeTyped(returned, read()))
     return true
   })
+  /** Two who write at once in two tabs keep both texts. */
   const follow = useEffectEvent((chat: string, former: string, text: string) => {
-    if (!place.mode && chat === draftKey(place.chat) && read() === former) write(text)
+    if (place.mode || chat !== draftKey(place.chat)) return
+    if (writtenHere.current) return void (!text && read() && writeComposerDraft(place, read()))
+    if (read() !== former) return
+    write(text)
+    writtenHere.current = false
   })
   useEffect(() => {
     const release = takeReturnedTexts((from, returned) => takeBack(from, returned))

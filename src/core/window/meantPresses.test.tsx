@@ -119,6 +119,18 @@ it.each([
   expect(clicked).toHaveBeenCalledTimes(clicks)
 })
 
+it.each([
+  ['another one came', 'Звук каюты', 0],
+  ['it was drawn anew', 'Войти', 1],
+])('lets go of a button that went under the finger, where %s', (_what, name, clicks) => {
+  page.insertAdjacentHTML('beforeend', '<button id="join" data-farewell aria-label="Войти"></button>')
+  point('pointerdown', document.getElementById('join')!)
+  document.getElementById('join')!.remove()
+  document.getElementById('send')!.setAttribute('aria-label', name)
+  point('click', document.getElementById('send')!)
+  expect(clicked).toHaveBeenCalledTimes(clicks)
+})
+
 function write(field = 'field'): void {
   const event = new Event('input', { bubbles: true })
   Object.defineProperty(event, 'timeStamp', { value: now })

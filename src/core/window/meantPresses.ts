@@ -57,6 +57,8 @@ let pressedAt = -Infinity
 /** Whether what opens now answers a press. Else it may come up under a finger that is on its way to something else. */
 export const isAskedFor = (): boolean => pressing || performance.now() - pressedAt < OPENED_MS
 
+const nameOf = (control: Element) => control.getAttribute('aria-label') ?? control.textContent
+
 const isElement = (target: EventTarget | null): target is Element => target !== null && 'closest' in target
 
 function isOnControl(target: Element): boolean {
@@ -148,10 +150,11 @@ export function takeDoublePressesAsOne(page: Window = window): void {
    * one. What was drawn anew still counts, and so does a button that it only just missed.
    */
   const cameUnderFinger = (target: Element) => {
-    if (!began?.on.isConnected) return false
+    if (!began) return false
     const { on, x, y } = began
     const unasked = target.closest(UNASKED)
     const control = target.closest(CONTROL)
+    if (!on.isConnected) return on.matches(WITH_FAREWELL) && control !== null && nameOf(control) !== nameOf(on)
     const isThere = () => control?.contains(target.ownerDocument.elementFromPoint(x, y))
     return (unasked && !unasked.contains(on)) || (control && !control.contains(on) && isThere())
   }
