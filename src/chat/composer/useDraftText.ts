@@ -42,10 +42,12 @@ export function useDraftText(place: WritingPlace) {
   /** Two who write at once in two tabs keep both texts. */
   const follow = useEffectEvent((chat: string, former: string, text: string) => {
     if (place.mode || chat !== draftKey(place.chat)) return
-    if (writtenHere.current) return void (!text && read() && writeComposerDraft(place, read()))
-    if (read() !== former) return
-    write(text)
-    writtenHere.current = false
+    if (writtenHere.current) {
+      if (!text && read()) writeComposerDraft(place, read())
+    } else if (read() === former) {
+      write(text)
+      writtenHere.current = false
+    }
   })
   useEffect(() => {
     const release = takeReturnedTexts((from, returned) => takeBack(from, returned))
