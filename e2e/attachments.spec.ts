@@ -144,7 +144,8 @@ test('while a film is uploaded the next photo goes to whom it was meant for, als
   await expect(elsewhere.getByRole('log').getByText('Привет, Клара')).toBeVisible()
   await here.unroute(fileService)
   await here.reload()
-  await openChat(here, clara.name)
+  // By key: the film may just move the rows, and a mouse means the one that stood there half a second ago.
+  await here.getByRole('button', { name: clara.name }).first().press('Enter')
   await write('Как дела?')
   await expect(there.getByTitle('Скачать вложение')).toHaveText([/паспорт/, /фильм/], { timeout: 45_000 })
   await expect(elsewhere.getByRole('log').getByText('Как дела?')).toBeVisible()
