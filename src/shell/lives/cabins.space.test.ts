@@ -286,6 +286,9 @@ async function begin(): Promise<Life> {
       does: (device) => {
         wishes.delete(device)
         shakeOthers(device)
+        // From now on the caller talks, who may have entered a cabin on another device while it rang.
+        const caller = family.devices.find(({ call }) => call?.id === device.call?.id && call?.direction === 'outgoing')
+        if (caller) shakeOthers(caller)
         device.does((it) => void it.calls.acceptIncoming())
       },
     },
