@@ -87,16 +87,29 @@ test('whatever was pressed with the mouse: what one types stands in the field, a
   await here.keyboard.type(' – дальше')
   await expect(field(here)).toHaveValue('Ok – дальше')
 
-  // A double click marks a word and begins an answer. Who wanted the word copies it, and takes the answer back.
-  await field(here).fill('')
-  await clickTwice(here, chat.getByText('Начало', { exact: true }))
-  await expect(chat.getByText('Ответ себе')).toBeVisible()
-  await expect(field(here)).toBeFocused()
-  await here.keyboard.press('Control+c')
-  await here.keyboard.press('Control+v')
-  await expect(field(here)).toHaveValue('Начало')
-  await here.keyboard.press('Escape')
-  await expect(chat.getByText('Ответ себе')).toBeHidden()
+  // A double click marks a word and begins an answer. Who wanted the word still sees it marked, copies it by keys or by
+  // the menu, and takes the answer back.
+  const text = chat.getByRole('log').getByText('Нажму в пустоту', { exact: true })
+  const copyByMenu = async () => {
+    await text.click({ button: 'right' })
+    await here.getByRole('menuitem', { name: 'Копировать', exact: true }).click()
+  }
+  for (const copy of [() => here.keyboard.press('Control+c'), copyByMenu]) {
+    await field(here).fill('')
+    const { x, y } = (await text.boundingBox())!
+    await clickTwice(here, [x + 10, y + 9])
+    await expect(chat.getByText('Ответ себе')).toBeVisible()
+    await expect(field(here)).toBeFocused()
+    expect(await here.evaluate(() => [...CSS.highlights.values()].flatMap((marks) => [...marks].map(String)))).toEqual([
+      'Нажму',
+    ])
+    await copy()
+    await expect(field(here)).toBeFocused()
+    await here.keyboard.press('Control+v')
+    await expect(field(here)).toHaveValue('Нажму')
+    await here.keyboard.press('Escape')
+    await expect(chat.getByText('Ответ себе')).toBeHidden()
+  }
 })
 
 test('nobody is asked about devices while he writes on, but in a pause, and in the chat that it is about', async ({

@@ -28,10 +28,45 @@ export function copyMarked(event: ClipboardEvent): void {
   event.clipboardData.setData('text/plain', markedText(selection))
 }
 
+/** What was marked when an answer took the focus. */
+let kept: { range: Range; words: string } | undefined
+
+/**
+ * A double click marks a word and begins an answer, which takes the focus and with it the browser's mark. Whoever only
+ * wanted the word still sees and copies it, until he writes or presses something. Answers its undo.
+ */
+export function keepMarked(field: HTMLTextAreaElement): () => void {
+  const selection = getSelection()
+  if (!selection || selection.isCollapsed) return () => {}
+  const range = selection.getRangeAt(0).cloneRange()
+  const words = markedText(selection)
+  kept = { range, words }
+  CSS.highlights?.set('kept-mark', new Highlight(range)) // older browsers have none
+
+  const ended = new AbortController()
+  const { signal } = ended
+  const end = () => {
+    ended.abort()
+    kept = undefined
+    CSS.highlights?.delete('kept-mark')
+  }
+  const onCopy = (event: globalThis.ClipboardEvent) => {
+    if (field.selectionStart !== field.selectionEnd) return
+    event.preventDefault()
+    event.clipboardData?.setData('text/plain', words)
+  }
+  field.addEventListener('copy', onCopy, { signal })
+  field.addEventListener('input', end, { signal })
+  // The other button opens the menu, which copies it too.
+  window.addEventListener('pointerdown', ({ button }) => button === 0 && end(), { capture: true, signal })
+  return end
+}
+
 /** What the user marked, if the message is a part of it. */
 export function markedWords(message: ChatMessage): string {
   const selection = getSelection()
   const row = document.getElementById(messageDomId(message))
+  if (row && kept?.range.intersectsNode(row)) return kept.words.trim()
   return row && selection?.containsNode(row, true) ? markedText(selection).trim() : ''
 }
 

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react'
-import { markedText } from '@/chat/actions/copyMessage'
+import { keepMarked } from '@/chat/actions/copyMessage'
 import { replyDraftStore } from '@/chat/drafts/replyDraft'
 import { typesOnScreen } from '@/core/platform/detect'
 import { holdLetters } from '@/core/window/writing'
@@ -8,21 +8,6 @@ import { holdLetters } from '@/core/window/writing'
 function focusSoon(field: RefObject<HTMLElement | null>): () => void {
   const frame = requestAnimationFrame(() => field.current?.focus())
   return () => cancelAnimationFrame(frame)
-}
-
-/**
- * Whoever marked a word by a double click may only want to copy it. The answer that this began takes the focus, and the
- * mark with it: where nothing else is marked, the word is copied all the same. Answers its undo.
- */
-function keepMarked(field: HTMLTextAreaElement): () => void {
-  const words = markedText()
-  const onCopy = (event: ClipboardEvent) => {
-    if (!words || field.selectionStart !== field.selectionEnd) return
-    event.preventDefault()
-    event.clipboardData?.setData('text/plain', words)
-  }
-  field.addEventListener('copy', onCopy)
-  return () => field.removeEventListener('copy', onCopy)
 }
 
 /**
