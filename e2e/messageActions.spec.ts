@@ -87,6 +87,30 @@ test('in a group, people stand under their nicks, and its owner deletes for ever
   await expect(message(page, 'Купите слона')).toHaveCount(0)
 })
 
+test('what its author deletes in a tunnel, while it is on its way, stays with nobody', async ({ people, tunnel }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, there] = await Promise.all([anna.opens(tunnel.way), boris.opens()])
+  await Promise.all([signIn(here, anna), signIn(there, boris)])
+  for (const page of [here, there]) await enterGroup(page, `Ужин ${anna.name}`)
+  for (const page of [here, there]) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  await write(here, 'Всем привет')
+  await expect(message(there, 'Всем привет')).toBeVisible()
+
+  tunnel.enter()
+  await write(here, 'Не туда')
+  await choose(here, 'Не туда', 'Удалить у меня')
+  await here.getByRole('button', { name: 'Удалить', exact: true }).click()
+  await expect(message(here, 'Не туда')).toHaveCount(0)
+  tunnel.leave()
+  await expect(message(there, 'Сообщение удалено')).toBeVisible()
+  await expect(message(there, 'Не туда')).toHaveCount(0)
+
+  await here.reload()
+  await here.getByRole('button', { name: `Ужин ${anna.name}` }).click()
+  await expect(message(here, 'Всем привет')).toBeVisible()
+  await expect(message(here, 'Не туда')).toHaveCount(0)
+})
+
 test('nobody seems to have read, or agreed to, words that came only with an edit', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
   const [here, there] = await Promise.all([anna.opens(), boris.opens()])

@@ -95,6 +95,21 @@ test.each<[string, Partial<ChatMessage>, isOffered: boolean]>([
   expect(deletions()).toEqual(isOffered ? ['t1'] : [])
 })
 
+test.each<[string, wireAttempted: boolean, Partial<ChatMessage>, deletedAtOthers: string[]]>([
+  ['may have left in a tunnel is deleted for all', true, {}, ['own1']],
+  ['still waits for its turn just stays here', false, {}, []],
+  ['the server has, but the queue still holds, is deleted only here', true, { receipt: 'sent' }, []],
+  ['was refused is deleted only here', true, { receipt: 'failed' }, []],
+])('an own text deleted here that %s', async (_, wireAttempted, fields, deletedAtOthers) => {
+  queue('own1', wireAttempted)
+  const done = askToDeleteForMe(peer, list[0]!)
+  const now = { ...list[0]!, ...fields } // the menu was opened before
+  useSession.setState({ messages: { [conversationKey(me, peer)]: [now, list[1]!] } })
+  await agree()
+  await done
+  expect([stored().map(({ id }) => id), deletions()]).toEqual([['a'], deletedAtOthers])
+})
+
 test('with a person only own messages go; in a room equal failures are told once', async () => {
   const progress: string[] = []
   const job = { peer, isRoom: false, onProgress: (text: string) => progress.push(text) }

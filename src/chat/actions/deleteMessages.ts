@@ -12,6 +12,7 @@ import type { ChatMessage } from '@/core/session/chatMessage'
 import { isUnsent } from '@/core/session/messageMerge'
 import { messageIdentity } from '@/core/session/messageOrder'
 import { useSession } from '@/core/session/sessionStore'
+import { asItStands } from '@/core/session/storedMessages'
 import { dropFileOf } from '@/media/outbox/fileOutbox'
 import { deleteMessagesForMe, mayModerate, moderateMessage, retractMessages } from '@/xmpp/actions/editAndRetract'
 import { dropQueuedText } from '@/xmpp/outbox/textOutbox'
@@ -24,9 +25,11 @@ function deleteRows(peer: string, messages: readonly ChatMessage[]): void {
   deleteMessagesForMe(peer, messages)
 }
 
+const isWithdrawn = (message: ChatMessage) => dropQueuedText(message.id) === 'queued' || dropWaitingFile(message)
+
 /** Takes an own message back that never went out; true when nobody else has to delete it. */
 export function withdrawQueuedMessage(peer: string, message: ChatMessage): boolean {
-  if (!message.mine || (dropQueuedText(message.id) !== 'queued' && !dropWaitingFile(message))) return false
+  if (!message.mine || !isWithdrawn(message)) return false
   deleteRows(peer, [message])
   return true
 }
@@ -89,10 +92,20 @@ function offerToDeleteForEveryone(peer: string, messages: readonly ChatMessage[]
   showToast('Удалено только у вас', { action: { label: 'Удалить у всех', onClick } })
 }
 
+/** What is still on its way is to reach nobody: once it is gone from here, its author can't take it back. */
+function deleteForMe(peer: string, pressed: readonly ChatMessage[]): void {
+  const messages = pressed.map((message) => asItStands(peer, message))
+  const isOnItsWay = (message: ChatMessage) =>
+    message.mine && message.receipt === 'sending' && !isSignalModeMessage(message)
+  const left = messages.filter((message) => isOnItsWay(message) && !isWithdrawn(message))
+  deleteRows(peer, messages)
+  if (left.length > 0) retractMessages(peer, left)
+  offerToDeleteForEveryone(peer, messages)
+}
+
 export async function askToDeleteForMe(peer: string, message: ChatMessage): Promise<void> {
   if (!(await confirmAction('Удалить сообщение только на этом устройстве?', 'Удалить', { danger: true }))) return
-  deleteRows(peer, [message])
-  offerToDeleteForEveryone(peer, [message])
+  deleteForMe(peer, [message])
 }
 
 /** An own message is taken back. In a room others can be deleted too, by whoever may moderate it. */
@@ -127,8 +140,7 @@ export async function deleteSelectedForMe({
 }: Pick<BulkDeletion, 'peer' | 'selected'>): Promise<boolean> {
   const question = `Удалить ${countOf(selected.length, ...MESSAGES)} на этом устройстве?`
   if (!selected.length || !(await confirmAction(question, 'Удалить', { danger: true }))) return false
-  deleteRows(peer, selected)
-  offerToDeleteForEveryone(peer, selected)
+  deleteForMe(peer, selected)
   return true
 }
 

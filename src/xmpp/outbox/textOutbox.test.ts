@@ -335,6 +335,24 @@ test('of two edits of a text that hasn’t left the later one counts, also where
   expect(outbox.items()).toMatchObject([{ id: 'm1', body: 'в восемь' }])
 })
 
+test('a text that is deleted while it is being encrypted never leaves, and nobody has to delete it', async () => {
+  let encrypted = () => {}
+  start({
+    async transmit({ id }, mark) {
+      await new Promise<void>((done) => (encrypted = done))
+      if (await mark(() => true)) sent.push(id)
+      else throw new ConnectionChanged()
+    },
+  })
+  outbox.enqueue(text('m1'))
+  const done = outbox.flush()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(outbox.drop('m1')).toBe('queued')
+  encrypted()
+  await done
+  expect(sent).toEqual([])
+})
+
 test('who deletes a chat still has his deletions sent, unless he has left the group', () => {
   state.online = false
   start()

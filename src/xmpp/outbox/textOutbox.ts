@@ -121,7 +121,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
   let texts: KeptTexts | undefined
   /**
    * Attempts under way, by message id. `hasNews`: somebody's devices changed or were decided about since it began.
-   * `isWritten`: the message was written, and the server hasn't confirmed it yet.
+   * `isWritten`: the message was written, and the server hasn't confirmed it yet; unencrypted, it may be at any moment.
    */
   const underway = new Map<string, { hasNews: boolean; isWritten: boolean }>()
   /** Set while the stored queue is read once more: nothing may overtake what another tab left there. */
@@ -135,7 +135,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
 
   const items = () => texts?.items() ?? []
   const mayHaveLeft = (item: OutboxItem) =>
-    underway.has(item.id) || item.wireAttempted !== false || item.wentPlain || texts?.isDoubtful(item)
+    underway.get(item.id)?.isWritten || item.wireAttempted !== false || item.wentPlain || texts?.isDoubtful(item)
 
   const turns = textTurns({
     account: () => texts?.account ?? '',
@@ -443,7 +443,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
         throw new Error('Сообщение уже отправляется или больше не ждёт шифрования.')
       // Stored as failed: after a crash the user decides again.
       const handedOver = { ...item, state: { is: 'failed' } } as const
-      underway.set(id, { hasNews: false, isWritten: false })
+      underway.set(id, { hasNews: false, isWritten: true })
       mine.put(handedOver)
       publish()
       try {
