@@ -204,6 +204,7 @@ test('what was written into the wrong group, and deleted by the wrong bin, can s
   for (const [page, other] of [pages, pages.toReversed()] as [Page, Page][]) {
     await write(page, 'Скажи, что заболел')
     await expect(message(other, 'Скажи, что заболел')).toBeVisible()
+    await expect(message(page, 'Скажи, что заболел').getByRole('img', { name: 'На сервере' })).toBeVisible()
     await choose(page, 'Скажи, что заболел', 'Удалить у меня')
     await page.getByRole('button', { name: 'Удалить', exact: true }).click()
     await page.getByRole('button', { name: 'Удалить у всех' }).click()
