@@ -4,7 +4,8 @@ import { useSession } from '@/core/session/sessionStore'
 import { dropFileOf, filesTo, holdFile } from '@/media/outbox/fileOutbox'
 import { offerWaitingFile } from '@/media/transfer/offerWaiting'
 import { sendP2pFileControl } from '@/media/transfer/sendSignal'
-import { abortAllTransfers, handleP2pFileSignal, offerFile } from '@/media/transfer/transferSession'
+import { abortAllTransfers, cancelTransfer, handleP2pFileSignal, offerFile } from '@/media/transfer/transferSession'
+import { useTransferStore } from '@/media/transfer/transferStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 import type { LeavingFile } from '@/xmpp/sending/sendFile'
@@ -59,4 +60,26 @@ test('what is taken out while it is being read is offered to nobody', async () =
   dropFileOf('film')
   expect(await offered).toBe(false)
   expect(sendP2pFileControl).not.toHaveBeenCalled()
+})
+
+test.each([
+  {
+    who: 'the other one',
+    left: ['film'],
+    end: (id: string) => handleP2pFileSignal(`${BORIS}/a`, { action: 'decline', id, reason: '' }),
+  },
+  { who: 'the user himself', left: [], end: cancelTransfer },
+])('a file whose transfer $who ended waits for the next message: $left', async ({ left, end }) => {
+  useSession.getState().setOnline('anna@space.test/here')
+  const film = { name: 'a.mp4', mime: 'video/mp4', file: new Blob(['\0\0\0\x10ftypisom....']) }
+  holdFile({ ...film, owner: 'anna@space.test', to: BORIS, messageId: 'film' })
+  await offerWaitingFile(filesTo(BORIS)[0]!)
+  end([...useTransferStore.getState().transfers.keys()][0]!)
+  expect(
+    filesTo(BORIS)
+      .filter(({ lent }) => !lent)
+      .map(({ messageId }) => messageId),
+  ).toEqual(left)
+  dropFileOf('film')
+  abortAllTransfers()
 })

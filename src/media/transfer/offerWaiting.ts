@@ -1,11 +1,12 @@
 import { leavingFile } from '@/media/outbox/leavingFile'
-import { filesTo, lendFile, type OutboxFile } from '@/media/outbox/fileOutbox'
+import { filesTo, lendFile, type OutboxFile, takeBackFile } from '@/media/outbox/fileOutbox'
 import { loadTransfers } from '@/media/transfer/transferDoor'
 import { isTransferFinished, useTransferStore } from '@/media/transfer/transferStore'
 
 /**
- * Offers a file directly to the other device. Unless it arrives there, it waits again as before. False: it was taken
- * out, offered or sent while a long film was being read.
+ * Offers a file directly to the other device. Unless it arrives there, it waits again as before; what the user takes
+ * back himself is gone, or it would leave with his next message. False: it was taken out, offered or sent while a long
+ * film was being read.
  */
 export async function offerWaitingFile(waiting: OutboxFile): Promise<boolean> {
   const { file, name } = await leavingFile(waiting)
@@ -20,7 +21,8 @@ export async function offerWaitingFile(waiting: OutboxFile): Promise<boolean> {
     const transfer = useTransferStore.getState().transfers.get(id)
     if (transfer && !isTransferFinished(transfer)) return
     stop()
-    giveBack(transfer?.status === 'done')
+    if (transfer?.endedHere) takeBackFile(waiting)
+    else giveBack(transfer?.status === 'done')
   }
   return true
 }

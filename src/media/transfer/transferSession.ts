@@ -133,7 +133,7 @@ export async function acceptFileOffer(id: string): Promise<void> {
 /** Ends an open transfer and tells the other side, as far as it can be reached. */
 function endTransfer(transfer: P2pTransfer, error: string, signal: P2pFileSignal): void {
   closeTransfer(transfer.id)
-  patch(transfer.id, { status: 'cancelled', speedBps: 0, error })
+  patch(transfer.id, { status: 'cancelled', speedBps: 0, error, endedHere: true })
   sendP2pFileControl(transfer.peerFullJid ?? transfer.peerJid, signal).catch(() => {})
 }
 

@@ -26,6 +26,8 @@ export interface P2pTransfer {
   /** Why it ended, for the user. */
   error?: string
   savedPath?: string
+  /** The user ended it himself. */
+  endedHere?: true
 }
 
 interface TransferStore {
