@@ -6,7 +6,7 @@ const isFieldVisible = () => matchMedia('(min-width: 600px) and (min-height: 720
 
 const SCREENS = '.rail-button'
 /** Whoever doesn't take the call, or writes while he talks, may mean somebody else. */
-const CHATS_BESIDE = `button.chat-row, .chat-list-tools input, .composer textarea, ${SCREENS}`
+const CHATS_BESIDE = `button.chat-row, .chat-list-tools input, .composer textarea, .composer [type="submit"], ${SCREENS}`
 
 /** What can be used beside a call's card, as the overlay wants it; undefined where the card covers all. */
 export const chatsBeside = (): string | undefined => (isFieldVisible() ? CHATS_BESIDE : undefined)

@@ -276,6 +276,7 @@ export function MessageForm({
             className="composer-send"
             data-farewell // the microphone comes there
             aria-disabled={!hasContent}
+            tabIndex={caller ? -1 : undefined} // from the text, Tab leads to the call
             disabled={askingPlain}
             {...sendMouse.handlers}
             onPointerDown={(event) => event.preventDefault()} // leaves the focus, and a phone's keyboard, where it is

@@ -5,6 +5,7 @@ import { openPromptDialog } from '@/core/ask/prompt'
 import { handleBackNavigation } from '@/core/window/backNavigation'
 import { takeDoublePressesAsOne } from '@/core/window/meantPresses'
 import { ContextMenu } from '../menu/ContextMenu'
+import { Overlay } from '../overlay/Overlay'
 import { STAYS_USABLE } from '../overlay/overlayStack'
 import { button, mount, press } from '@/look/testing/mount'
 import { ConfirmationDialog } from './ConfirmationDialog'
@@ -65,6 +66,24 @@ it('leaves in reach what is marked so, but nothing that a screen puts beside it 
   expect(host.querySelector('b')!.closest('[inert]')).toBeNull()
   press('Escape')
   expect(document.querySelector('[inert]')).toBeNull()
+})
+
+it('leaves in reach the arrow that comes beside a spared field once there is a text, and not the microphone', async () => {
+  unmount = mount(
+    <>
+      <form>
+        <textarea />
+      </form>
+      <Overlay modal spares='textarea, [type="submit"]' onDismiss={() => {}}>
+        Звонок
+      </Overlay>
+    </>,
+  )
+  const comes = (type: 'submit' | 'button') =>
+    document.querySelector('form')!.appendChild(Object.assign(document.createElement('button'), { type }))
+  const [arrow, microphone] = [comes('submit'), comes('button')]
+  await vi.waitFor(() => expect(microphone.closest('[inert]')).toBe(microphone))
+  expect(arrow.closest('[inert]')).toBeNull()
 })
 
 it('leaves the focus to whoever writes when it comes by itself, and takes it once it is answered', () => {
