@@ -131,6 +131,21 @@ it.each([
   expect(clicked).toHaveBeenCalledTimes(clicks)
 })
 
+it.each([
+  ['the menu that it opened', 'veil', 300, 0],
+  ['the menu that it opened, after a look', 'veil', 700, 1],
+  ['the same button, which wants no hold', 'send', 300, 1],
+])('a press after a long one meets %s', (_which, lying, after, clicks) => {
+  point('pointerdown', document.getElementById('send')!)
+  document.elementFromPoint = () => document.getElementById(lying)
+  now += 650
+  const lift = new TouchEvent('touchend', { bubbles: true, changedTouches: [{ clientX: 104, clientY: 100 } as Touch] })
+  Object.defineProperty(lift, 'timeStamp', { value: now })
+  document.getElementById('send')!.dispatchEvent(lift)
+  press(lying, { after })
+  expect(clicked).toHaveBeenCalledTimes(clicks)
+})
+
 function write(field = 'field'): void {
   const event = new Event('input', { bubbles: true })
   Object.defineProperty(event, 'timeStamp', { value: now })

@@ -49,6 +49,9 @@ function goOn(first: FirstHalf, at: number): void {
   first.at = at
 }
 
+/** What opens by holding does so then, or later. */
+const HELD_MS = 400
+
 /** What a press opens is there so soon, as a rule. */
 const OPENED_MS = 250
 let pressing = false
@@ -120,7 +123,7 @@ export const isQuickSecondHalf = ({ nativeEvent }: { nativeEvent: Event }): bool
 export function takeDoublePressesAsOne(page: Window = window): void {
   let last: Press | undefined
   let isSecond = false
-  let began: { on: Element; x: number; y: number } | undefined
+  let began: { on: Element; at: number; x: number; y: number } | undefined
   /** When it last typed or pressed, and what had come up by itself before it began to do so on and on. */
   let hand: { began: number; at: number; seen: readonly Element[] } = { began: -Infinity, at: -Infinity, seen: [] }
   /** What came up by itself, or late on a slow computer, and is written in: he has seen it. */
@@ -162,7 +165,9 @@ export function takeDoublePressesAsOne(page: Window = window): void {
   const onPointerDown = (event: PointerEvent) => {
     const { target, timeStamp, clientX, clientY, pointerType, isPrimary, button } = event
     if (!isPrimary) return
-    began = isElement(target) ? { on: target.closest(CONTROL) ?? target, x: clientX, y: clientY } : undefined
+    began = isElement(target)
+      ? { on: target.closest(CONTROL) ?? target, at: timeStamp, x: clientX, y: clientY }
+      : undefined
     // A narrow list has its next line close by. Where the pressed button is gone, a hurried hand still aims at all of it.
     const isHurried = (first: Press) => isSoon(first, timeStamp) && isGone(first.target)
     const near = (first: Press) => NEAR_PX[pointerType === 'mouse' && !isHurried(first) ? 'mouse' : 'finger']
@@ -199,6 +204,17 @@ export function takeDoublePressesAsOne(page: Window = window): void {
     noteHand(event)
     drop(event)
   }
+  /**
+   * What a hold opens lies under the finger by then, and makes no click. Old hands hold each press, and press again where
+   * nothing seemed to happen.
+   */
+  const onLift = ({ timeStamp: at, changedTouches: [touch] }: TouchEvent) => {
+    if (!began || !touch || at - began.at < HELD_MS) return
+    const { on, x, y } = began
+    const there = on.ownerDocument.elementFromPoint(x, y)
+    const hasMoved = Math.hypot(touch.clientX - x, touch.clientY - y) > NEAR_PX.mouse
+    if (!hasMoved && !on.contains(there)) last = { at, quickAt: at, x, y, target: on, fading: null }
+  }
   /** Whoever has written since looked there again: the next short text leaves within a second or two. */
   const onInput = (event: Event) => {
     if (last) last.fading = null
@@ -215,6 +231,7 @@ export function takeDoublePressesAsOne(page: Window = window): void {
   for (const type of ['pointerdown', 'pointerup', 'pointercancel'] as const)
     page.addEventListener(type, onPointer, true)
   page.addEventListener('touchstart', drop, { capture: true, passive: true })
+  for (const type of ['touchend', 'touchcancel'] as const) page.addEventListener(type, onLift, true)
   page.addEventListener('mousedown', drop, true)
   page.addEventListener('click', onClick, true)
   page.addEventListener('dblclick', drop, true)
