@@ -14,6 +14,9 @@ export function noteUnheard(since: number): void {
   if (lastSignAt < since) lastSignAt = -Infinity
 }
 
+/** He has just written on another device of his: whatever stands open here, nobody looks at it until he is back. */
+export const noteWrittenElsewhere = (): void => void (lastSignAt = -Infinity)
+
 /** Told when somebody may look at the page anew: of the first sign after he was away, and when he comes to the window. */
 export const onUserBack = returns.subscribe
 

@@ -183,7 +183,7 @@ test('a correction leaves the notice alone that another tab shows', async () => 
   expect(close).toHaveBeenCalled()
 })
 
-test('whoever has touched nothing for two minutes sees no text, until he moves', async () => {
+test('whoever has touched nothing for two minutes, or writes on another device, sees no text until he moves', async () => {
   const peer = 'boris@kavinta.test'
   useSession.setState({ jid: 'anna@kavinta.test/1', activeJid: peer })
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
@@ -193,4 +193,9 @@ test('whoever has touched nothing for two minutes sees no text, until he moves',
   expect(await isViewing(peer)).toBe(false)
   window.dispatchEvent(new Event('pointermove'))
   expect(await isViewing(peer)).toBe(true)
+  const written = { peerJid: 'pavel@kavinta.test', body: 'Еду', mine: true, fromArchive: false }
+  await comes({ ...written, inserted: false }) // here, and it came back from a group
+  expect(await isViewing(peer)).toBe(true)
+  await comes({ ...written, inserted: true })
+  expect(await isViewing(peer)).toBe(false)
 })

@@ -16,7 +16,7 @@ import { messageIds } from '@/core/session/messageIndex'
 import { standingIn } from '@/core/session/standing'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { wait } from '@/core/wait'
-import { isUserAway } from '@/core/window/userAway'
+import { isUserAway, noteWrittenElsewhere } from '@/core/window/userAway'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { androidNotifications, encryption, isScreenShown, openNotifiedChat } from '@/xmpp/ports'
 import { isChatOnScreen, isChatVisible } from '@/xmpp/notify/chatVisibility'
@@ -203,6 +203,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
   const peer = bareJid(message.peerJid)
   const { id, body, mine, fromArchive, inserted } = message
   if (mine && !fromArchive) noteUse(peer)
+  if (mine && !fromArchive && inserted) noteWrittenElsewhere()
   if (mine || fromArchive) return
   const { account: owner, sameAccount } = captureSession()
   if ((await isReadElsewhere(peer, id)) || !sameAccount()) return
