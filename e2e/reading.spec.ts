@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import type { Space } from '../space/server'
 import { clickTwice, swipe, tap } from './support/fingers'
+import { allowWhoeverComes, enterGroup } from './support/groups'
 import { expect, type Someone, test } from './support/journey'
 import type { RawClient } from './support/rawClient'
 import { signIn, untilRemembered } from './support/signIn'
@@ -309,6 +310,15 @@ test('a chat opens at its first unread message, and goes on from there', async (
   await expect(list(page).getByText('ещё 30', { exact: true })).toBeInViewport()
 })
 
+/** Puts a phone away, or takes it out. */
+const pocket = (page: Page, isAway: boolean) =>
+  page.evaluate((is) => {
+    Object.defineProperty(document, 'hidden', { configurable: true, value: is })
+    Object.defineProperty(document, 'visibilityState', { configurable: true, value: is ? 'hidden' : 'visible' })
+    document.hasFocus = () => !is
+    document.dispatchEvent(new Event('visibilitychange', { bubbles: true }))
+  }, isAway)
+
 test('whoever takes the phone out of the pocket reads on where he was', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
   const page = await anna.opens({ viewport: { width: 390, height: 844 } })
@@ -317,18 +327,11 @@ test('whoever takes the phone out of the pocket reads on where he was', async ({
   await write(there, anna.jid, ['До вечера'])
   await page.getByRole('button', { name: boris.name }).click()
   await expect(list(page).getByText('До вечера')).toBeInViewport()
-  const hide = (hidden: boolean) =>
-    page.evaluate((is) => {
-      Object.defineProperty(document, 'hidden', { configurable: true, value: is })
-      Object.defineProperty(document, 'visibilityState', { configurable: true, value: is ? 'hidden' : 'visible' })
-      document.hasFocus = () => !is
-      document.dispatchEvent(new Event('visibilitychange', { bubbles: true }))
-    }, hidden)
-  await hide(true)
+  await pocket(page, true)
   const texts = Array.from({ length: 30 }, (_, n) => `Вечер ${n + 1}`)
   await write(there, anna.jid, texts)
   await expect(list(page).getByText('Вечер 30', { exact: true })).toBeVisible()
-  await hide(false)
+  await pocket(page, false)
   await expect(page.locator('.msgs-unread + .msg')).toContainText('Вечер 1')
   await expect(list(page).getByText('Непрочитанные')).toBeInViewport()
   await expect(list(page).getByText('Вечер 1', { exact: true })).toBeInViewport()
@@ -342,6 +345,60 @@ test('whoever takes the phone out of the pocket reads on where he was', async ({
   await expect(list(page).getByText('Непрочитанные')).toBeInViewport()
   await expect(page.locator('.msgs-unread + .msg')).toContainText(/Вечер [12]\d/)
 })
+
+for (const [way, came, left] of [
+  ['opens his group right after the start', 45, /: 3\d$/],
+  ['takes the phone with his group out of the pocket', 45, /: 3\d$/],
+  ['sits before his group as the line comes back', 15, /: [3-9]$/],
+] as const)
+  test(`whoever ${way} has read only what he saw of what came meanwhile`, async ({ people, space }) => {
+    const [anna, boris] = await people('anna', 'boris')
+    const page = await anna.opens({ viewport: { width: 390, height: 560 } })
+    await signIn(page, anna)
+    const name = `Поездка ${anna.name}`
+    await allowWhoeverComes(page)
+    await enterGroup(page, name)
+    const there = await boris.connects()
+    const room = `поездка-${anna.jid.replace('@', '@groups.')}`
+    there.send(
+      `<presence xmlns="jabber:client" to="${room}/boris"><x xmlns="http://jabber.org/protocol/muc"/></presence>`,
+    )
+    await there.receives(/<subject/)
+    const say = async (text: string) => {
+      there.send(
+        `<message xmlns="jabber:client" type="groupchat" to="${room}" id="${text}"><body>${text}</body></message>`,
+      )
+      await there.receives(new RegExp(`>${text}</body>`))
+    }
+    await say('Едем')
+    await expect(list(page).getByText('Едем')).toBeInViewport()
+    await there.receives(/<displayed/)
+    await untilRemembered(page)
+    await nextSecond()
+
+    const isStart = way.startsWith('opens')
+    const address = page.url()
+    const row = page.locator('.chat-row', { has: page.getByText(name, { exact: true }) })
+    if (isStart) await page.goto('about:blank')
+    else {
+      if (way.startsWith('takes')) await pocket(page, true)
+      await page.context().setOffline(true)
+      await space.control('kick', anna.jid) // as the server does after a minute
+    }
+    for (let n = 1; n <= came; n++) await say(`Еду ${n}.`)
+    if (isStart) {
+      await page.goto(address)
+      await row.click()
+    } else {
+      await page.context().setOffline(false)
+      if (way.startsWith('takes')) await pocket(page, false)
+    }
+    await expect(page.locator('.msgs-unread + .msg')).toContainText('Еду 1.')
+    await expect(list(page).getByText('Еду 1.')).toBeInViewport()
+    await expect(page.getByRole('button', { name: 'В конец диалога' })).toHaveAccessibleName(left)
+    await page.getByRole('button', { name: 'Назад' }).first().click()
+    await expect(row.getByLabel(left)).toBeVisible()
+  })
 
 for (const [what, leaveOff] of [
   [

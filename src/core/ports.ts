@@ -59,6 +59,9 @@ export const leavesAgain = port((_messageId: string): boolean => false)
 /** Whether another tab has the keys: this one can't show what comes encrypted. */
 export const areKeysElsewhere = port((): boolean => false)
 
+/** Whether some of what was missed in a chat is still to come: it will stand above what is there already. */
+export const isCatchingUp = port((_chat: string): boolean => false)
+
 /** A toast came or went. */
 export const toastsChanged = port((): void => {})
 

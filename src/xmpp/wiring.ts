@@ -3,10 +3,14 @@ import {
   areKeysElsewhere,
   dropQueuedChat as dropChatSlot,
   dropQueuedText as dropTextSlot,
+  isCatchingUp,
   leaveMuc as leaveMucSlot,
   leavesAgain,
   removeBookmark as removeBookmarkSlot,
 } from '@/core/ports'
+import { isRoomJid } from '@/core/session/contactOf'
+import { isDirectGapOpen } from '@/xmpp/archive/historyGaps'
+import { isRoomCatchingUp } from '@/xmpp/archive/roomCatchUp'
 import { keysPlace } from '@/xmpp/client/keysElsewhere'
 import { handleMdsEvent } from '@/xmpp/markers/displayedSync'
 import { useSession } from '@/core/session/sessionStore'
@@ -30,6 +34,7 @@ export function wireMessaging(): void {
   })
   leavesAgain.connect((id) => activeTextOutbox()?.leavesAgain(id) === true)
   areKeysElsewhere.connect(() => keysPlace().elsewhere)
+  isCatchingUp.connect((chat) => (isRoomJid(chat) ? isRoomCatchingUp(chat) : isDirectGapOpen(chat)))
   eventTakers.join(handleMdsEvent)
   eventTakers.join(followBookmarks)
   leaveMucSlot.connect(leaveMuc)

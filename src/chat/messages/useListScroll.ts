@@ -13,8 +13,8 @@ import { findContact } from '@/core/session/contactList'
 import { messageIdentity, senderOf } from '@/core/session/messageOrder'
 import { findQuoted } from '@/core/session/sameMessage'
 import { useSession } from '@/core/session/sessionStore'
-import { forgetStanding, noteStanding } from '@/core/session/standing'
-import { firstLeft, forgetLeftOff, missedTexts, noteVisit, readOn } from '@/core/session/unread'
+import { forgetStanding, noteStanding, onCaughtUp } from '@/core/session/standing'
+import { firstLeft, forgetLeftOff, missedTexts, noteVisit, readOn, seenTexts } from '@/core/session/unread'
 import { onUserBack } from '@/core/window/userAway'
 import { loadOlderChatHistory } from '@/xmpp/archive/chatHistoryPages'
 import { readSoFar } from '@/xmpp/sending/ownMessages'
@@ -279,6 +279,13 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     known.current = []
     comeAgain()
   })
+  /** What was missed came while he stood at the end, and took him past its beginning. */
+  const takeBack = useEffectEvent((chat: string) => {
+    const next = messages.slice(seenTexts(peer, messages).length).find(({ mine }) => !mine)
+    const top = next && area.current && rowTop(area.current, messageIdentity(next))
+    if (chat === bareJid(peer) && next && (top ?? -Infinity) < area.current!.getBoundingClientRect().top) takeUp()
+  })
+  useEffect(() => onCaughtUp(takeBack), [])
   useEffect(() => {
     // Before anybody else hears of it, and marks the chat as read.
     window.addEventListener('visibilitychange', takeUp, true)

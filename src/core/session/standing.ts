@@ -1,4 +1,5 @@
 import { bareJid } from '@/core/jid'
+import { isCatchingUp } from '@/core/ports'
 import { signal } from '@/core/signal'
 import type { ChatMessage } from '@/core/session/chatMessage'
 
@@ -12,7 +13,19 @@ const standings = new Map<string, Exclude<Standing, 'end'>>()
 const moved = signal<[isEnd: boolean]>()
 /** Told whenever somebody may have seen more of a chat. */
 export const onSeenMore = moved.subscribe
-export const standingIn = (peer: string): Standing => standings.get(bareJid(peer)) ?? 'end'
+/** Nobody has read past what is still to come above. */
+export const standingIn = (peer: string): Standing =>
+  isCatchingUp(bareJid(peer)) ? () => undefined : (standings.get(bareJid(peer)) ?? 'end')
+
+const filled = signal<[peer: string]>()
+/** Told when all that was missed in a chat is there. */
+export const onCaughtUp = filled.subscribe
+
+/** What the user sees of the chat counts from now on. */
+export function noteCaughtUp(peer: string): void {
+  filled.tell(bareJid(peer))
+  moved.tell(false)
+}
 
 export function noteStanding(peer: string, standing: Standing): void {
   if (standing !== 'end') standings.set(bareJid(peer), standing)

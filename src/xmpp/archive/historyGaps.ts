@@ -1,6 +1,8 @@
 import { perAccountStore } from '@/core/account/perAccount'
 import { bareJid } from '@/core/jid'
+import { isArchiveCatchUpActive } from '@/core/session/archiveCatchUpActive'
 import { isRoomJid } from '@/core/session/contactOf'
+import { noteCaughtUp } from '@/core/session/standing'
 import type { HistoryPage } from '@/xmpp/archive/chatHistoryPages'
 
 /*
@@ -19,7 +21,12 @@ function setGap(chat: string, place: number | undefined): void {
   const { [bareJid(chat)]: known, ...others } = useHistoryGaps.getState().below
   if (place === known) return
   useHistoryGaps.setState({ below: place === undefined ? others : { ...others, [bareJid(chat)]: place } })
+  if (place === undefined) noteCaughtUp(chat)
 }
+
+/** Whether some of what was missed in that one-to-one chat is still to come. */
+export const isDirectGapOpen = (chat: string): boolean =>
+  isArchiveCatchUpActive() && useHistoryGaps.getState().below[bareJid(chat)] !== undefined
 
 export const closeGap = (chat: string): void => setGap(chat, undefined)
 

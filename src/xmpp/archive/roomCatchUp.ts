@@ -9,6 +9,7 @@ import { keepItem, keepItemAnyway } from '@/core/keptStorage'
 import { log } from '@/core/log/logger'
 import { type ArchiveClock, createArchiveClock } from '@/core/places/archiveClock'
 import { isAnyOpeningAbove, placeByTime } from '@/core/places/messagePlaces'
+import { areKeysElsewhere } from '@/core/ports'
 import { isOmemoMessage } from '@/core/protocol/omemoElements'
 import { beforeNow, serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -16,6 +17,7 @@ import { messageIds } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
 import { assignedId, findReplayed, isAssigned } from '@/core/session/sameMessage'
 import { contactOf } from '@/core/session/contactOf'
+import { noteCaughtUp } from '@/core/session/standing'
 import { useSession } from '@/core/session/sessionStore'
 import { setFields } from '@/core/setFields'
 import { readItem, writeItem } from '@/core/storedItem'
@@ -43,6 +45,11 @@ interface RoomState {
    * the same address before it is joined again, and leaves out what fell between.
    */
   completeOver?: XmppClient | null
+  /** Over this one nothing more will come than what is said now, whether that is all or not. */
+  toldOver?: XmppClient
+  /** Over this one somebody looks at the room, who waits for what he missed. */
+  awaitedOver?: XmppClient
+  isReading?: boolean
   /** A sync point that isn't saved yet. */
   unsaved?: string
   /** How many messages came while the keys weren't loaded. A run during which one came must be repeated. */
@@ -106,11 +113,36 @@ async function saveNewestKnown(): Promise<void> {
 }
 
 export function expectRoomHistory(room: string): void {
-  setFields(stateOf(room), { replay: startReplay(room), completeOver: undefined })
+  setFields(stateOf(room), { replay: startReplay(room), completeOver: undefined, toldOver: undefined })
   const { get, patch } = useChatPrefs.getState()
   const { since, lastTs } = get(room)
   // The past of a room that is new to this device is no news.
   if (since === undefined && lastTs === undefined && !newestKnown(room)) patch(room, { since: beforeNow() })
+}
+
+/** So long it may take until a room is joined, on a slow line. */
+const JOIN_MS = 30_000
+
+function noteTold(room: string, client: XmppClient): void {
+  stateOf(room).toldOver = client
+  noteCaughtUp(room)
+}
+
+/**
+ * Whether the room has yet to tell what was missed. It begins with the newest texts: whoever looks at them hasn't read
+ * those that will stand above.
+ */
+export function isRoomCatchingUp(room: string): boolean {
+  const client = getXmpp()
+  const isExpected = client && useSession.getState().conn === 'online' && !contactOf(room)?.mucAbsence
+  if (!isExpected || isCabinRoom(room) || areKeysElsewhere() || !newestKnown(room)) return false
+  const state = stateOf(room)
+  if (state.toldOver === client) return false
+  if (state.awaitedOver !== client) {
+    state.awaitedOver = client
+    setTimeout(() => !state.isReading && noteTold(room, client), JOIN_MS)
+  }
+  return true
 }
 
 const archiveIdOf = (message: Element) => stanzaIdsOf(message)[0]?.id
@@ -274,7 +306,18 @@ async function readDown(
  */
 export async function readMissedRoomMessages(room: string): Promise<void> {
   const client = getXmpp()
-  if (!client || !encryption.isReady() || isComplete(room)) return
+  if (!client || !encryption.isReady()) return
+  const state = stateOf(room)
+  state.isReading = true
+  try {
+    if (!isComplete(room)) await readMissed(client, room)
+  } finally {
+    state.isReading = false
+    noteTold(room, client)
+  }
+}
+
+async function readMissed(client: XmppClient, room: string): Promise<void> {
   const state = stateOf(room)
   const known = findKnown(room)
   /** What leaves meanwhile may be missing in the answer. */
