@@ -1,5 +1,5 @@
 import { devices, type Page } from '@playwright/test'
-import { hold, middleOf, pinch, swipe, tap, touch } from './support/fingers'
+import { hold, middleOf, pinch, pressSlowly, swipe, tap, touch } from './support/fingers'
 import { expect, test } from './support/journey'
 import { giveKeyboard } from './support/keyboard'
 import { message } from './support/messages'
@@ -147,4 +147,27 @@ test('a microphone that opens after the finger has gone records nothing', async 
   await expect(page).toHaveTitle('microphone open')
   await page.getByLabel('Сообщение').fill('Пишу дальше')
   await expect(page.locator('.recording')).toBeHidden()
+})
+
+test('a thumb that rests or slips on «Отправить» sends once, and one that rests on a text opens its menu', async ({
+  people,
+}) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens(phone)
+  await signInWithKeys(page, anna)
+  await press(page, 'Избранное')
+  const send = page.getByRole('button', { name: 'Отправить' })
+  for (const [text, ms, slip] of [
+    ['Долго', 900, 0],
+    ['Мимо', 200, 14],
+  ] as const) {
+    await page.getByLabel('Сообщение').fill(text)
+    await page.waitForTimeout(500) // else it would be the second half of the press before
+    await pressSlowly(page, send, ms, [slip, 0])
+    await expect(message(page, text)).toHaveCount(1)
+    await expect(send).toBeHidden()
+  }
+  await pressSlowly(page, message(page, 'Долго'), 900)
+  await expect(page.getByRole('menuitem', { name: 'Копировать' })).toBeVisible()
+  await expect(page.locator('.composer-reply')).toBeHidden()
 })

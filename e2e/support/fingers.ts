@@ -56,6 +56,30 @@ export async function hold(page: Page, target: Target, ms = 700, letting: Lettin
 
 export const tap = (page: Page, target: Target): Promise<void> => hold(page, target, 60)
 
+/**
+ * A press that the browser judges as on a phone: only here a long one, or one that slips, makes no click by itself. Touches
+ * as those above switch that off. From then on the page takes no other presses.
+ */
+export async function pressSlowly(
+  page: Page,
+  target: Target,
+  ms: number,
+  [right, down]: Point = [0, 0],
+): Promise<void> {
+  const [x, y] = await middleOf(target)
+  const screen = await screenOf(page)
+  await screen.send('Emulation.setEmitTouchEventsForMouse', { enabled: true, configuration: 'mobile' })
+  const send = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', at: Point) => {
+    const event = { type, x: at[0], y: at[1], button: 'left', buttons: 1, clickCount: 1 } as const
+    screen.send('Input.dispatchMouseEvent', event).catch(() => {}) // some are never answered
+  }
+  send('mousePressed', [x, y])
+  await pause(ms)
+  const end: Point = [x + right, y + down]
+  if (right || down) send('mouseMoved', end)
+  send('mouseReleased', end)
+}
+
 type Step = { count: number; down: boolean; timestamp: number }
 
 /** Two presses, however busy the machine is: each event says when it was meant to come. */

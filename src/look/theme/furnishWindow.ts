@@ -2,12 +2,14 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { applyLook } from '@/core/theme/applyLook'
 import { keepDroppedFilesOut } from '@/core/window/droppedFiles'
 import { takeDoublePressesAsOne } from '@/core/window/meantPresses'
+import { takeSlowPresses } from '@/core/window/slowPresses'
 
 /** Makes a window of our own look and take presses as the page does. It follows the page's look until the answer is called. */
 export function furnishWindow(win: Window): () => void {
   const page = win.document
   page.head.querySelectorAll('style, link').forEach((old) => old.remove())
   keepDroppedFilesOut(win)
+  takeSlowPresses(win)
   takeDoublePressesAsOne(win)
   const copied = new Set<Element>()
   const copy = () => {

@@ -13,6 +13,7 @@ import { wireBackNavigation } from '@/core/window/backNavigation'
 import { startShareIntake } from '@/media/share/shareIntake'
 import { keepDroppedFilesOut } from '@/core/window/droppedFiles'
 import { takeDoublePressesAsOne } from '@/core/window/meantPresses'
+import { takeSlowPresses } from '@/core/window/slowPresses'
 import { holdInstallOffer } from '@/settings/install/installOffer'
 import { followLook } from '@/shell/boot/followLook'
 import { registerQuitHook } from '@/shell/boot/quitHook'
@@ -32,7 +33,8 @@ function logFailures(): void {
 
 /** Starts the program, once for each load of the page. */
 export function bootApplication(): void {
-  takeDoublePressesAsOne() // before anybody else listens
+  takeSlowPresses() // before anybody else listens
+  takeDoublePressesAsOne()
   registerQuitHook() // only the desktop shell has one, not the bridge that is installed next
   ensurePlatformBridge()
   installWindowsInputFocus()
