@@ -246,6 +246,7 @@ async function begin(): Promise<Life> {
           )
           calls.set(chat, (calls.get(chat) ?? 0) + 1)
           await pass(pick([3, 12, 50]) * 1000)
+          for (const other of family.devices) if (other.rings) open.delete(other) // nobody sits there, or he would take it
           device.does(({ calls: call }) => void call.hangup())
           await pass(3000)
         },
