@@ -33,6 +33,7 @@ import { emitVoiceNotice } from '@/cabinmedia/voice/voiceNotices'
 import { accountIceServers } from '@/calls/ice/accountServers'
 import { hasTurn } from '@/calls/ice/iceServers'
 import { callController } from '@/calls/lifecycle/callController'
+import { tellOwnRoomTalk } from '@/calls/lifecycle/ownTalks'
 import { callReport, startCallReport } from '@/calls/report/callReport'
 import { isVoiceHere, startVoiceOwnership, type VoiceLoss } from '@/calls/voice/voiceOwnership'
 import { bareJid, CABIN_VOICE_LIMIT, isCabinRoom } from '@/core/jid'
@@ -180,6 +181,7 @@ async function enter(stay: Stay): Promise<void> {
   followCompany(stay)
   followRoom(stay)
   keepRelayLogin(stay)
+  if (!ownership.coordinated) tellOnceHeard(stay)
   emitVoice()
   if (ready.length === 0 && !options.silent) announceSoon(stay)
   for (const nick of ready) void callInTurn(stay, nick)
@@ -245,6 +247,20 @@ function tellMicrophone(stay: Stay): void {
     sendCabinPresence(room, mujiElement(room, true)).catch(() => {}) // the next one tells it
   }
   stay.cleanUps.push(onRoomCall(tell))
+}
+
+/**
+ * The user's other devices leave their voice, or two rooms would hear him. After the presence: one in the same room has
+ * left by that, and stays with the music.
+ */
+function tellOnceHeard(stay: Stay): void {
+  const tell = () => {
+    if (!stay.micOn) return
+    stop()
+    tellOwnRoomTalk()
+  }
+  const stop = onRoomCall(tell)
+  stay.cleanUps.push(stop)
 }
 
 /** Whoever met the wrong button hangs up sooner, and has called nobody. */

@@ -9,12 +9,13 @@ import { currentCall, endLocally, onCallEvent, setCurrentCall } from '@/calls/li
 import { noteRefusal } from '@/calls/lifecycle/dealtCalls'
 import { noteCallsWhileAway } from '@/calls/lifecycle/callsWhileAway'
 import { rejectIncoming } from '@/calls/lifecycle/endCall'
-import { muteForTalkElsewhere } from '@/calls/lifecycle/ownTalks'
+import { muteForTalkElsewhere, noteTalkElsewhere, tellOwnRoomTalk } from '@/calls/lifecycle/ownTalks'
 import { startOutgoing } from '@/calls/lifecycle/startCall'
 import { takeCallMessage } from '@/calls/lifecycle/takeCallMessage'
 import { forgetAccountValues } from '@/core/account/perAccount'
 import { NS } from '@/core/namespaces'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
+import { serverNow } from '@/core/serverTime'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { messagesWith } from '@/core/session/storedMessages'
@@ -99,6 +100,16 @@ test('whoever talks on another own device enters a voice without his microphone,
   expect(isMutedAtEntry()).toBe(true)
   hears('accept', 'talk') // said again, as this device showed up
   expect(isMutedAtEntry()).toBe(false) // he has turned it on himself
+})
+
+test('of two own devices that enter rooms at once the later one is heard', () => {
+  forgetAccountValues()
+  const before = serverNow() - 300
+  tellOwnRoomTalk()
+  const [, ownWord] = vi.mocked(sendCallNotice).mock.calls.at(-1)!
+  expect(noteTalkElsewhere('slow', before)).toBe(false)
+  expect(noteTalkElsewhere(ownWord.attrs.id!, serverNow() + 1)).toBe(false)
+  expect(noteTalkElsewhere('later', serverNow() + 1)).toBe(true)
 })
 
 test('the archive tells of a call that rang here only where nobody saw its end', () => {

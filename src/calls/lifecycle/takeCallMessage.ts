@@ -56,9 +56,10 @@ function onOwnDevice(step: string, id: string, age: number): void {
   if (step === 'reject') noteRefusal(callStep('reject', id))
   else if (step !== 'accept') return
   const wasHere = isOver(id) // of this device's own calls the archive tells too, after a break of the line
-  dealtWithElsewhere(id, serverNow() - age)
+  const saidAt = serverNow() - age
+  dealtWithElsewhere(id, saidAt)
   // He talks there, and a cabin here would go on hearing him.
-  if (step === 'accept' && age < JUST_NOW_MS && !wasHere && !liveCall() && noteTalkElsewhere(id)) loseVoice()
+  if (step === 'accept' && age < JUST_NOW_MS && !wasHere && !liveCall() && noteTalkElsewhere(id, saidAt)) loseVoice()
   // The invitation may still be on its way here, and a push may have made the phone ring without it.
   if (!liveCall() && age < LONGEST_CALL_MS) nativeCallScreen.hide().catch(warnOf('incoming call notification stays'))
 }
