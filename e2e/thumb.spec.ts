@@ -117,6 +117,7 @@ test('a phone keeps the chats, the place in a voice message and the caret in rea
   const behindKeyboard = () =>
     page.getByRole('menu').evaluate((menu) => menu.getBoundingClientRect().bottom - visualViewport!.height)
   await expect.poll(behindKeyboard).toBeLessThan(1)
+  await page.waitForTimeout(500) // else it would be the second half of the hold
   await tap(page, page.getByRole('menuitem', { name: 'Копировать' }))
   await expect(page.getByRole('menu')).toBeHidden()
   await expect(field).toBeFocused()
