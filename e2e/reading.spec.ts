@@ -350,6 +350,7 @@ for (const [way, came, left] of [
   ['opens his group right after the start', 45, /: 3\d$/],
   ['takes the phone with his group out of the pocket', 45, /: 3\d$/],
   ['sits before his group as the line comes back', 15, /: [3-9]$/],
+  ['turns the wheel as the line comes back', 45, /: 3\d$/],
 ] as const)
   test(`whoever ${way} has read only what he saw of what came meanwhile`, async ({ people, space }) => {
     const [anna, boris] = await people('anna', 'boris')
@@ -392,6 +393,11 @@ for (const [way, came, left] of [
     } else {
       await page.context().setOffline(false)
       if (way.startsWith('takes')) await pocket(page, false)
+      if (way.startsWith('turns')) {
+        await page.mouse.move(200, 300)
+        await expect(list(page).getByText('Еду 45.')).toBeVisible()
+        await page.mouse.wheel(0, -100)
+      }
     }
     await expect(page.locator('.msgs-unread + .msg')).toContainText('Еду 1.')
     await expect(list(page).getByText('Еду 1.')).toBeInViewport()

@@ -279,11 +279,14 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     known.current = []
     comeAgain()
   })
-  /** What was missed came while he stood at the end, and took him past its beginning. */
+  /** What was missed came while he looked at its end, and began above him: a turn of the wheel chose no place among it. */
   const takeBack = useEffectEvent((chat: string) => {
+    if (chat !== bareJid(peer) || isSearching()) return
     const next = messages.slice(seenTexts(peer, messages).length).find(({ mine }) => !mine)
     const top = next && area.current && rowTop(area.current, messageIdentity(next))
-    if (chat === bareJid(peer) && next && (top ?? -Infinity) < area.current!.getBoundingClientRect().top) takeUp()
+    if (!next || (top ?? -Infinity) >= area.current!.getBoundingClientRect().top) return
+    if (!held.current) sticks.current = true
+    takeUp()
   })
   useEffect(() => onCaughtUp(takeBack), [])
   useEffect(() => {
