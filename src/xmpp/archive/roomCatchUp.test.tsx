@@ -9,6 +9,7 @@ import { useHistoryGaps } from '@/xmpp/archive/historyGaps'
 import {
   expectRoomHistory,
   isNewInReplay,
+  isRoomCatchingUp,
   noteUntriedInRoom,
   readMissedInJoinedRooms,
   readMissedRoomMessages,
@@ -93,6 +94,19 @@ test('a lively evening missed is read whole, also when the line breaks while it 
   await readMissedRoomMessages(room)
   expect(count()).toBe(170)
   expect(gaps()).toEqual([])
+})
+
+test('nobody waits for ever for what a group was to tell, however often it is entered over one line', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 5)
+  await readMissedRoomMessages(room)
+  expect(isRoomCatchingUp(room)).toBe(false)
+  for (let entry = 0; entry < 2; entry++) {
+    expectRoomHistory(room)
+    expect(isRoomCatchingUp(room)).toBe(true)
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(isRoomCatchingUp(room)).toBe(false)
+  }
 })
 
 test.each([

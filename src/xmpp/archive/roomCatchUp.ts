@@ -113,7 +113,8 @@ async function saveNewestKnown(): Promise<void> {
 }
 
 export function expectRoomHistory(room: string): void {
-  setFields(stateOf(room), { replay: startReplay(room), completeOver: undefined, toldOver: undefined })
+  const anew = { completeOver: undefined, toldOver: undefined, awaitedOver: undefined }
+  setFields(stateOf(room), { replay: startReplay(room), ...anew })
   const { get, patch } = useChatPrefs.getState()
   const { since, lastTs } = get(room)
   // The past of a room that is new to this device is no news.
@@ -134,10 +135,9 @@ function noteTold(room: string, client: XmppClient): void {
  */
 export function isRoomCatchingUp(room: string): boolean {
   const client = getXmpp()
-  const isExpected = client && useSession.getState().conn === 'online' && !contactOf(room)?.mucAbsence
-  if (!isExpected || isCabinRoom(room) || areKeysElsewhere() || !newestKnown(room)) return false
   const state = stateOf(room)
-  if (state.toldOver === client) return false
+  if (!client || state.toldOver === client || useSession.getState().conn !== 'online') return false
+  if (contactOf(room)?.mucAbsence || isCabinRoom(room) || areKeysElsewhere() || !newestKnown(room)) return false
   if (state.awaitedOver !== client) {
     state.awaitedOver = client
     setTimeout(() => !state.isReading && noteTold(room, client), JOIN_MS)
