@@ -7,13 +7,16 @@ import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 import { isConfirmedRoomRecipient } from '@/crypto/trust/roomRecipients'
 
-/** Whether the session failed of what the user has just decided. */
-function waitsForTrust(peer: PeerSession, fromRoomReview: boolean): boolean {
-  const { everConnected, state, recovering, failureOrigin } = peer
-  const untrusted =
-    failureOrigin === 'initial-security' || (fromRoomReview && failureOrigin === 'initial-authorization')
-  return isCurrentPeer(peer) && !everConnected && state === 'failed' && !recovering && untrusted
-}
+/**
+ * Whether the session failed for want of trust, on either side: a new device can't open what was sealed before it was
+ * confirmed, and refuses it.
+ */
+const waitsForTrust = (peer: PeerSession): boolean =>
+  isCurrentPeer(peer) &&
+  !peer.everConnected &&
+  peer.state === 'failed' &&
+  !peer.recovering &&
+  (peer.failureOrigin === 'initial-security' || peer.failureOrigin === 'initial-authorization')
 
 /** Calls members again whom the user has just allowed. */
 function retryAfterTrust(stay: Stay, account: string, recipients: readonly string[], fromRoomReview: boolean): void {
@@ -24,7 +27,7 @@ function retryAfterTrust(stay: Stay, account: string, recipients: readonly strin
     const person = bareJid(resolveMucOccupantJid(stay.room, nick))
     if (!allowed.has(person) || !isConfirmedRoomRecipient(stay.account, stay.room, person)) continue
     const peer = stay.byOccupant.get(occupantJid(stay, nick))
-    if (peer ? !waitsForTrust(peer, fromRoomReview) : !fromRoomReview) continue
+    if (peer ? !waitsForTrust(peer) : !fromRoomReview) continue
     if (peer) closePeer(peer)
     stay.callMember(nick)
   }

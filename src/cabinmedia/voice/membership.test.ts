@@ -7,6 +7,7 @@ import { leaveVoice } from '@/cabinmedia/voice/leaveVoice'
 import { dropAbsentMembers, followMembers } from '@/cabinmedia/voice/membership'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
 import type { Stay } from '@/cabinmedia/voice/stay'
+import { announce } from '@/core/appBus'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { refuseInRoom } from '@/crypto/trust/roomPeople'
@@ -101,6 +102,26 @@ test('who is refused in the middle of a call hears nothing more, also while his 
   refuseInRoom(account, room, ['boris@kavinta.test', 'vera@kavinta.test'])
   expect(sessionsOf(stay)).toEqual(['olga'])
   expect(called).toEqual(['boris']) // to be refused as anybody else
+})
+
+test('whoever came with a new device is called again once the user confirms it, but only if that was in the way', () => {
+  const account = 'anna@kavinta.test'
+  useSession.setState({ jid: account })
+  const stay = enter()
+  followTrust(stay)
+  const origins = { boris: 'initial-authorization', vera: 'initial-deadline', olga: undefined } as const
+  for (const [nick, failureOrigin] of Object.entries(origins)) {
+    const person = `${nick}@kavinta.test`
+    addRoomRecipient(account, room, person)
+    useSession.getState().setMucOccupant(room, nick, true, `${person}/new`)
+    connect(stay, nick)
+    talks(nick)
+    const peer = stay.peers.get(nick)!
+    if (failureOrigin) Object.assign(peer, { state: 'failed', everConnected: false, failureOrigin })
+  }
+  for (const nick of Object.keys(origins))
+    announce('tremzor-omemo-device-verified', { account, peer: `${nick}@kavinta.test` })
+  expect(called).toEqual(['boris'])
 })
 
 test('who left while our line was down isn’t taken for a broken session', () => {
