@@ -75,6 +75,11 @@ test('whoever presses everything twice gets what one press does, with a finger a
   await expect(phone.getByRole('menuitem', { name: 'Избранное' })).toBeVisible()
   await phone.keyboard.press('Escape')
   expect(await rows(phone).count()).toBe(count)
+  await hold(phone, message(phone, 'с компьютера').locator('.msg-text'))
+  await tapTwice(phone, phone.getByRole('menuitem', { name: 'Реакция' }))
+  await expect(phone.getByRole('dialog', { name: 'Выбрать реакцию' })).toBeVisible()
+  await phone.keyboard.press('Escape')
+  await expect(phone.locator('.reaction')).toHaveCount(0)
 
   // Where each press counts, both do
   await clickTwice(desk, pressed('Смайлы и стикеры')(desk))

@@ -71,7 +71,7 @@ export function MessageMenu({ peer, isRoom, message, at, ...then }: MessageMenuP
       onClick: () => void downloadAttachment(peer, message),
     },
     { id: 'forward', label: 'Переслать', icon: 'forward', onClick: then.onForward },
-    { id: 'react', label: 'Реакция', icon: 'emoji', onClick: () => reactToMessage(peer, message, '👍') },
+    { id: 'react', label: 'Реакция', icon: 'emoji', onClick: () => then.onMoreReactions(at) },
     mine &&
       (!mediaKind || mediaKind === 'text') && {
         id: 'edit',

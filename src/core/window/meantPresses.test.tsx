@@ -246,6 +246,7 @@ it('tells whoever follows the pointer, so that a long second press doesn’t rec
 })
 
 interface KeyPress {
+  key?: string
   after?: number
   repeat?: boolean
   /** Pressed between the two. */
@@ -256,15 +257,18 @@ it.each<[situation: string, first: string, second: string, counts: boolean, how?
   ['what got the focus by it', 'send', 'field', false],
   ['the same button', 'send', 'send', false],
   ['the field that the search led to, held', 'name', 'field', false, { after: 900, repeat: true }],
+  ['what a menu has opened, held', 'send', 'smiley', false, { key: ' ', after: 900, repeat: true }],
+  ['the button to talk with, held', 'microphone', 'microphone', true, { key: ' ', after: 900, repeat: true }],
   ['what comes once a call is over', 'hang-up', 'field', false, { after: 1400 }],
   ['a button of the call that is still there', 'hang-up', 'hang-up', true, { after: 700 }],
   ['the field again: two lines', 'field', 'field', true],
   ['the next button, after Tab', 'send', 'microphone', true, { between: 'Tab' }],
   ['another one, after a look', 'send', 'microphone', true, { after: 600 }],
   ['where each press counts', 'smiley', 'smiley', true],
-])('a second Enter meets %s', (_situation, first, second, counts, { after = 200, repeat = false, between } = {}) => {
+])('a second Enter or Space meets %s', (_situation, first, second, counts, how = {}) => {
+  const { key: pressed = 'Enter', after = 200, repeat = false, between } = how
   page.insertAdjacentHTML('beforeend', '<div data-farewell><button id="hang-up"></button></div>')
-  const type = (id: string, key = 'Enter', isRepeat = false) => {
+  const type = (id: string, key = pressed, isRepeat = false) => {
     const event = new KeyboardEvent('keydown', { key, repeat: isRepeat, bubbles: true, cancelable: true })
     Object.defineProperty(event, 'timeStamp', { value: now })
     return document.getElementById(id)!.dispatchEvent(event)
@@ -273,5 +277,5 @@ it.each<[situation: string, first: string, second: string, counts: boolean, how?
   if (first === 'hang-up' && second !== first) document.querySelector('[data-farewell]')!.remove()
   if (between) type(first, between)
   now += after
-  expect(type(second, 'Enter', repeat)).toBe(counts)
+  expect(type(second, pressed, repeat)).toBe(counts)
 })

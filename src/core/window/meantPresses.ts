@@ -95,7 +95,8 @@ function takeDoubleKeysAsOne(page: Window): void {
     const { key, target, timeStamp: at, repeat, isComposing } = event
     if (isComposing || ['Shift', 'Control', 'Alt', 'Meta'].includes(key)) return
     if (!isElement(target) || (key !== 'Enter' && key !== ' ')) return void (last = undefined)
-    const isSecond = last?.key === key && (repeat ? key === 'Enter' : isSoonAfter(last, at))
+    const isHeldOn = repeat && (key === 'Enter' || target !== last?.target) // a held Space may talk, where it was pressed
+    const isSecond = last?.key === key && (isHeldOn || (!repeat && isSoonAfter(last, at)))
     if (last && isSecond && !isMeant(last, target)) {
       goOn(last, at)
       event.preventDefault()
