@@ -49,10 +49,11 @@ test('a group talks: people find the way in, shrink the call, and are heard agai
   await press(there, 'Войти в звонок')
   for (const page of [here, there]) await expect.poll(() => heard(page), { timeout: 60_000 }).toBeGreaterThan(0.03)
 
+  const row = card(here).getByRole('listitem').filter({ hasText: boris.name })
   await press(there, 'Выключить микрофон')
-  await expect(card(here).getByRole('listitem').last()).toContainText('Микрофон выкл')
+  await expect(row).toContainText('Микрофон выкл')
   await press(there, 'Включить микрофон')
-  await expect(card(here).getByRole('listitem').last()).toContainText('На линии')
+  await expect(row).toContainText('На линии')
 
   await press(here, 'В чат (звонок продолжается)')
   await expect(here.locator('html')).toHaveAttribute('data-call-pip', '1')

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import { roomCallManager } from '@/cabinmedia/voice/roomCallManager'
 import { CallButton } from '@/callui/CallButton'
 import type { GroupCallPerson } from '@/callui/group/groupCallPeople'
@@ -34,8 +34,20 @@ function readLevels(): VoiceLevels {
   return { ...Object.fromEntries(remote), ...(own !== undefined && { [own]: local ?? 0 }) }
 }
 
+/**
+ * Whoever waits for the user's decision stands first: the list may be longer than its place. The next ones come after
+ * him, and he stays there once he is heard: no button moves under a finger.
+ */
+function useWaitingFirst(people: readonly GroupCallPerson[]): GroupCallPerson[] {
+  const [waited] = useState(() => new Set<string>())
+  for (const { id, waits } of people) if (waits && waits !== 'refused') waited.add(id)
+  const first = [...waited].flatMap((nick) => people.filter(({ id }) => id === nick))
+  return [...first, ...people.filter(({ id }) => !waited.has(id))]
+}
+
 /** The call of a group in full, in the bands of any call: who it is, the people, the buttons. */
 export function GroupCallCard({ name, room, people, reportOpen, act, voice }: GroupCallCardProps) {
+  const listed = useWaitingFirst(people)
   return (
     <div className="call-frame">
       <section className="call-card">
@@ -67,7 +79,7 @@ export function GroupCallCard({ name, room, people, reportOpen, act, voice }: Gr
               <CompanionStage people={people} readLevels={readLevels} />
             </div>
             <ul tabIndex={0} aria-label="Участники звонка">
-              {people.map((person) => (
+              {listed.map((person) => (
                 <Person key={person.id} person={person} onAllow={() => void letRead(room, person.jid)} />
               ))}
             </ul>

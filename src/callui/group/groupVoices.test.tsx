@@ -5,8 +5,10 @@ import { VoiceOwnerTimeout } from '@/calls/voice/voiceOwnership'
 import { enterGroupCall, playVoices, WISH_MS } from '@/callui/group/followGroupCall'
 import { JoinGroupCall } from '@/callui/group/JoinGroupCall'
 import { useGroupCall } from '@/callui/group/groupCallView'
-import { groupCallPeople } from '@/callui/group/groupCallPeople'
+import { GroupCallCard } from '@/callui/group/GroupCallCard'
+import { type GroupCallPerson, groupCallPeople } from '@/callui/group/groupCallPeople'
 import { toastRoot } from '@/core/notify/toast'
+import { observableStore } from '@/core/observableStore'
 import { useSession } from '@/core/session/sessionStore'
 import { useSettings } from '@/core/settings/settingsStore'
 import { wait } from '@/core/wait'
@@ -43,6 +45,32 @@ test('somebody who is new, or has a new device, isn’t just out of reach: the l
   refuseInRoom(own, room, [jid])
   expect(boris()).toMatchObject({ line: 'Вы не разрешили связь', waits: 'refused' })
   useSettings.getState().patch({ omemoDeviceTrust: {} })
+})
+
+test('whoever waits for a decision stands first in a call’s list, and no button moves under a finger', () => {
+  const useWaits = observableStore<Record<string, GroupCallPerson['waits']>>(() => ({ Анна: undefined }))
+  const doNothing = () => {}
+  const buttons = { toggleReport: doNothing, minimize: doNothing, callIn: doNothing, leave: doNothing }
+  const Card = () => {
+    const people = Object.entries(useWaits()).map(([id, waits]) => ({
+      id,
+      name: id,
+      jid: '',
+      line: '',
+      failed: false,
+      waits,
+    }))
+    return <GroupCallCard name="Поход" room="" people={people} reportOpen={false} act={buttons} voice={null} />
+  }
+  const unmount = mount(<Card />)
+  const listAfter = (news: Record<string, GroupCallPerson['waits']>) => {
+    act(() => useWaits.setState(news))
+    return [...document.querySelectorAll('li b')].map(({ textContent }) => textContent).join(' ')
+  }
+  expect(listAfter({ Вера: 'refused', Олег: 'undecided' })).toBe('Олег Анна Вера')
+  expect(listAfter({ Борис: 'unconfirmed' })).toBe('Олег Борис Анна Вера')
+  expect(listAfter({ Олег: undefined })).toBe('Олег Борис Анна Вера')
+  unmount()
 })
 
 test.each([
