@@ -73,6 +73,7 @@ export function ChatOverlays() {
       {shareContactJid && (
         <ChatPicker
           title="Поделиться контактом"
+          question={`Кому отправить контакт «${chatName(shareContactJid)}»?`}
           excludeJid={shareContactJid}
           onPick={(jid) => {
             patchChatScreen({ shareContactJid: null })

@@ -14,6 +14,8 @@ import './picker.css'
 
 interface ChatPickerProps {
   title: string
+  /** Who gets what: in an open chat the title alone reads as if it got something. */
+  question: string
   /** Not offered. */
   excludeJid?: string
   /** The caller then stops rendering the picker. */
@@ -22,7 +24,7 @@ interface ChatPickerProps {
 }
 
 /** Asks for the chat that gets something. */
-export function ChatPicker({ title, excludeJid, onPick, onClose }: ChatPickerProps) {
+export function ChatPicker({ title, question, excludeJid, onPick, onClose }: ChatPickerProps) {
   const [query, setQuery] = useState('')
   const account = useSession((session) => session.jid)
   const contacts = useSession((session) => session.contacts)
@@ -37,6 +39,7 @@ export function ChatPicker({ title, excludeJid, onPick, onClose }: ChatPickerPro
   const only = chats.length === 1 ? chats[0]!.contact : undefined
   return (
     <Dialog title={title} onClose={onClose}>
+      <p>{question}</p>
       <div onKeyDown={(event) => walkRows(event, '.chat-picker-list button')}>
         <SearchField
           label="Поиск"

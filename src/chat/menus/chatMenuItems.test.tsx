@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { useChatScreen } from '@/chat/chatScreenStore'
 import { chatContextMenuItems } from '@/chat/menus/chatMenuItems'
 import { deleteChat } from '@/chat/menus/clearChats'
+import { toastRoot } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { shareContact } from '@/chat/menus/shareContact'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
@@ -33,11 +34,15 @@ it('offers only what makes sense for the chat', () => {
   expect(item('me@x.y', 'rename')?.label).toBe('Переименовать (локально)')
 })
 
-it('shares somebody without the name that he has only here', async () => {
-  const send = vi.mocked(sendChatMessage).mockResolvedValue('sent')
+it('shares somebody without the name that he has only here, and tells who got whom', async () => {
+  const send = vi.mocked(sendChatMessage).mockResolvedValueOnce('queued').mockResolvedValue('sent')
   useChatPrefs.getState().setNickname('anna@x.y', 'Анна-зануда')
   await shareContact('anna@x.y', 'home@groups.x.y')
   expect(send).toHaveBeenCalledWith('home@groups.x.y', 'Контакт: anna\nxmpp:anna@x.y')
+  const told = () => toastRoot().querySelector('.toast:last-child .toast-text')?.textContent
+  expect(told()).toBe('Контакт «Анна-зануда» ждёт отправки: Дом')
+  await shareContact('anna@x.y', 'home@groups.x.y')
+  expect(told()).toBe('Контакт «Анна-зануда» отправлен: Дом')
 })
 
 it('leaves the contacts alone unless the chat is with a stranger', () => {
