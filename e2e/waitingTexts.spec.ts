@@ -150,13 +150,8 @@ test('whoever answers a newcomer is asked about him first, and the newcomer read
   const far = await inGroup(vera, name)
   await far.getByRole('button', { name: 'Разрешить всем' }).click()
   await write(far, 'Когда ужин?')
-  const question = here.locator('.msg', { hasText: 'Когда ужин?' })
-  const answer = async (text: string) => {
-    await question.first().click({ button: 'right' })
-    await here.getByRole('menuitem', { name: 'Ответить' }).click()
-    await write(here, text)
-  }
-  await answer('В семь')
+  await expect(here.getByRole('log').getByText('Когда ужин?')).toBeVisible()
+  await write(here, 'В семь')
   await here.getByRole('dialog').getByRole('button', { name: 'Разрешить всем' }).click()
   for (const page of [there, far]) await expect(page.getByRole('log').getByText('В семь')).toBeVisible()
   await expect(here.getByText(/^Написанное раньше не прочитают/)).toBeHidden()

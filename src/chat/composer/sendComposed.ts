@@ -9,7 +9,7 @@ import { makeId } from '@/core/ids'
 import { sameBareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { asItStands, idForOthers } from '@/core/session/storedMessages'
+import { asItStands, idForOthers, messagesWith } from '@/core/session/storedMessages'
 import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import type { ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { sendPlainChatText } from '@/xmpp/sending/plainText'
@@ -18,9 +18,13 @@ import { sendChatMessage } from '@/xmpp/sending/sendText'
 /** The quote above the field of that chat: it goes with what is sent there next, whatever that is. */
 export function takeReply(chat: string): ReplyTarget | undefined {
   const { reply, clearReply } = replyDraftStore.getState()
-  if (!reply || !sameBareJid(reply.mine ? reply.to : reply.from, chat)) return undefined
+  if (!reply || !sameBareJid(reply.mine ? reply.to : reply.from, chat)) {
+    const said = messagesWith(chat)
+    answerLeaves.tell(chat, said.slice(said.findLastIndex(({ mine }) => mine) + 1))
+    return undefined
+  }
   clearReply()
-  answerLeaves.tell(chat, reply)
+  answerLeaves.tell(chat, [reply])
   return { id: idForOthers(chat, reply), body: asItStands(chat, reply).body, from: reply.from }
 }
 

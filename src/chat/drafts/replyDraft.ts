@@ -22,5 +22,8 @@ export const replyDraftStore = perAccountStore<ReplyDraftStore>((set) => ({
   clearReply: () => set({ reply: null }),
 }))
 
-/** Told right before an answer is sent: its chat, and what it answers. */
-export const answerLeaves = signal<[chat: string, answered: ReplyDraft]>()
+/**
+ * Told right before something is sent: its chat, and what it answers. Without a quote that is all that was said since the
+ * user's last word.
+ */
+export const answerLeaves = signal<[chat: string, answered: readonly ReplyDraft[]]>()

@@ -169,7 +169,10 @@ test('whoever answers a newcomer who doesn’t read him is asked about him once,
   answer('dima')
   wait(2000)
   expect([dialog(), awaitsReview(room)]).toEqual([undefined, false])
-  answer('gleb')
+  const asks = { id: 'q', from: room, to: room, body: 'И я?', ts: 2, mine: false, mucNick: 'gleb' }
+  act(() => void useSession.getState().addMessages(room, [{ ...asks, authenticatedSender: 'gleb@kavinta.test' }]))
+  key('Enter')
+  act(() => void takeReply(room)) // without a quote
   wait(2000)
   wait(120_000) // he has left the computer
   expect([dialog(), awaitsReview(room)]).toEqual([expect.stringContaining('gleb'), false])

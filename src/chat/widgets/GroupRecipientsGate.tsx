@@ -90,11 +90,12 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
   // An answer to somebody who doesn't read him yet waits for the question about that one. It comes once.
   const [askedFor] = useState(() => new Set<string>())
   const [letGo, setLetGo] = useState<() => void>()
-  const onAnswer = useEffectEvent((chat: string, answered: ReplyDraft) => {
-    const writer = writerOf(answered) ?? ''
-    const isUnread = leftOut && sameBareJid(chat, room) && pending.includes(JSON.stringify(writer))
-    if (!isUnread || !isInside || review || askedFor.has(writer)) return
-    askedFor.add(writer)
+  const onAnswer = useEffectEvent((chat: string, answered: readonly ReplyDraft[]) => {
+    if (!leftOut || !sameBareJid(chat, room) || !isInside || review) return
+    const writers = answered.flatMap((message) => writerOf(message) ?? [])
+    const unread = writers.filter((writer) => pending.includes(JSON.stringify(writer)) && !askedFor.has(writer))
+    if (unread.length === 0) return
+    for (const writer of unread) askedFor.add(writer)
     const end = beginReview(room, Infinity)
     setLetGo(() => end)
     setDue(true)
