@@ -120,6 +120,7 @@ test('a stranger in a group reads nothing and holds nobody up; a friend is let i
 
   const far = await inGroup(vera, name)
   await write(here, 'Хлеб есть?')
+  await here.getByRole('button', { name: 'Позже' }).click() // about Vera, a friend
   await expect(far.getByRole('log')).toContainText('он ещё не разрешил вам читать его сообщения.')
   await here.getByRole('button', { name: 'Проверить участников' }).click()
   const members = here.getByRole('dialog').getByRole('listitem')

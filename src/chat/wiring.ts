@@ -1,5 +1,6 @@
 import { accountReset, signOutSteps } from '@/core/account/accountReset'
 import { tellReaderCame } from '@/chat/actions/tellReaderCame'
+import { tellUnaskedGroups } from '@/chat/actions/tellUnaskedGroups'
 import { patchChatScreen } from '@/chat/chatScreenStore'
 import { isPlainChatMode as plainModeOf } from '@/chat/composer/plainChatMode'
 import { loadHintProverbs } from '@/chat/composer/pickHintProverb'
@@ -21,6 +22,7 @@ export function wireChats(): void {
   signOutSteps.join(clearAllChatDrafts)
   isPlainChatMode.connect(plainModeOf)
   readerCame.subscribe(tellReaderCame)
+  tellUnaskedGroups()
   openHistoryReceive.connect(() => patchChatScreen({ historyMove: 'receive' }))
   afterStart.join(loadHintProverbs)
   afterStart.join(moveWallpapers)

@@ -1,3 +1,4 @@
+import { answerLeaves } from '@/chat/drafts/replyDraft'
 import { userErrorText } from '@/core/errorText'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -6,6 +7,7 @@ import { toggleReaction } from '@/xmpp/sending/reactions'
 /** Adds the emoji to the own reactions, or takes it back. */
 export function reactToMessage(peer: string, message: ChatMessage, emoji: string): void {
   try {
+    answerLeaves.tell(peer, [message], true)
     toggleReaction(peer, message, emoji)
   } catch (error) {
     showToast(userErrorText(error))

@@ -24,6 +24,6 @@ export const replyDraftStore = perAccountStore<ReplyDraftStore>((set) => ({
 
 /**
  * Told right before something is sent: its chat, and what it answers. Without a quote that is all that was said since the
- * user's last word.
+ * user's last word. A smiley is for the writer alone.
  */
-export const answerLeaves = signal<[chat: string, answered: readonly ReplyDraft[]]>()
+export const answerLeaves = signal<[chat: string, answered: readonly ReplyDraft[], isSmiley?: boolean]>()

@@ -2,6 +2,7 @@ import { DeliveryMark } from '@/chat/messages/DeliveryMark'
 import { useSession } from '@/core/session/sessionStore'
 import { filesTo, useFileOutbox } from '@/media/outbox/fileOutbox'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
+import { awaitsApproval } from '@/xmpp/sending/roomReaders'
 
 /** Says in the list of chats that something of one's own hasn't left, and won't with the connection alone. */
 export function UnsentMark({ jid, isRoom }: { jid: string; isRoom: boolean }) {
@@ -12,6 +13,8 @@ export function UnsentMark({ jid, isRoom }: { jid: string; isRoom: boolean }) {
   })
   const isOnline = useSession(({ conn }) => conn === 'online')
   const state = text ?? (file === 'failed' || isOnline ? file : undefined)
+  const isForGroup = isRoom && state === 'reader'
+  const needsApproval = useSession((session) => isForGroup && awaitsApproval(session.jid ?? '', jid))
   if (!state) return null
-  return <DeliveryMark state={isRoom && state === 'reader' ? 'members' : state} />
+  return <DeliveryMark state={isForGroup ? (needsApproval ? 'approval' : 'members') : state} />
 }

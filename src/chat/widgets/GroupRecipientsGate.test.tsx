@@ -178,6 +178,22 @@ test('whoever answers a newcomer who doesn’t read him is asked about him once,
   expect([dialog(), awaitsReview(room)]).toEqual([expect.stringContaining('gleb'), false])
 })
 
+test('a friend who has come since is asked about before the next text, a stranger only once he has spoken', () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  saveRoomRecipients(anna, room, ['gleb@kavinta.test'])
+  const writes = () => {
+    key('Enter')
+    act(() => void takeReply(room))
+    act(() => void vi.advanceTimersByTime(2000))
+    return dialog() ?? ''
+  }
+  members('gleb', 'dima')
+  expect(writes()).toBe('')
+  members('gleb', 'dima', 'boris')
+  expect(writes()).toContain('Боря')
+})
+
 test('a «no» by a slip at the only newcomer stays in sight, and can be mended there', () => {
   saveRoomRecipients(anna, room, ['gleb@kavinta.test'])
   members('boris', 'gleb')

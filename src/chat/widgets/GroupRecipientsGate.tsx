@@ -6,6 +6,7 @@ import { bareJid, conversationKey, isCabinRoom, sameBareJid } from '@/core/jid'
 import { writerOf } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactByJid } from '@/core/session/contactList'
+import { personOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { askInPause } from '@/core/window/writing'
 import { knownDeviceIds } from '@/crypto/manager/deviceLists'
@@ -87,25 +88,30 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
     setHadWaiting(hasWaiting)
     if (hasWaiting) setDue(true)
   }
-  // An answer to somebody who doesn't read him yet waits for the question about that one. It comes once.
+  // Whoever has spoken since the user's last word awaits the next one, and so does a friend who has just come: it waits
+  // for the question about them, which comes once. In a cabin that is asked beside the voice.
   const [askedFor] = useState(() => new Set<string>())
   const [letGo, setLetGo] = useState<() => void>()
-  const onAnswer = useEffectEvent((chat: string, answered: readonly ReplyDraft[]) => {
-    if (!leftOut || !sameBareJid(chat, room) || !isInside || review) return
-    const writers = answered.flatMap((message) => writerOf(message) ?? [])
-    const unread = writers.filter((writer) => pending.includes(JSON.stringify(writer)) && !askedFor.has(writer))
-    if (unread.length === 0) return
-    for (const writer of unread) askedFor.add(writer)
+  const onAnswer = useEffectEvent((chat: string, answered: readonly ReplyDraft[], isSmiley = false) => {
+    if (!leftOut || !pending || !sameBareJid(chat, room) || isCabinRoom(room) || !isInside || review) return
+    const speakers = new Set(answered.map(writerOf))
+    const awaiting = (JSON.parse(pending) as string[]).filter(
+      (jid) => !askedFor.has(jid) && (speakers.has(jid) || (!isSmiley && personOf(jid))),
+    )
+    if (awaiting.length === 0) return
+    for (const jid of awaiting) askedFor.add(jid)
     const end = beginReview(room, Infinity)
     setLetGo(() => end)
     setDue(true)
   })
   useEffect(() => answerLeaves.subscribe((...answer) => onAnswer(...answer)), [])
   useEffect(() => letGo, [letGo])
+  // The list holds the answer from now on, also one that the user opened himself.
+  if (review && isDue) setDue(false)
+  if (letGo && (review || !isOpen)) setLetGo(undefined)
   const ask = useEffectEvent(() => {
     setDue(false)
-    setLetGo(undefined) // the list holds it from now on
-    if (!review && (!leftOut || letGo)) show()
+    if (!leftOut || letGo) show()
   })
   const isAsking = isDue && isInside && isOpen
   useEffect(() => (isAsking ? askInPause(() => ask()) : undefined), [isAsking])

@@ -1,6 +1,7 @@
 import { makeId } from '@/core/ids'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { steadyNow } from '@/core/serverTime'
+import { isRoomJid } from '@/core/session/contactOf'
 import { KEYS_ELSEWHERE } from '@/xmpp/client/keysElsewhere'
 import { StanzaTooLarge } from '@/xmpp/client/frameSize'
 import { afterFailure } from '@/xmpp/outbox/afterFailure'
@@ -163,7 +164,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
       {
         stuck: Object.fromEntries(
           all.flatMap(([{ to, change }, phase]) =>
-            isStuck(phase) && change?.kind !== 'reactions' ? [[to, phase]] : [],
+            isStuck(phase) && (change?.kind !== 'reactions' || isRoomJid(to)) ? [[to, phase]] : [],
           ),
         ),
         changes: changes.length > 0 ? byMessage(changes) : NO_CHANGES,

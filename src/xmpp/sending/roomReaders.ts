@@ -7,6 +7,10 @@ import { roomRecipients } from '@/xmpp/ports'
 export const allowedPeople = (account: string, room: string) =>
   roomRecipients.load(account, room).filter((jid) => jid !== bareJid(account))
 
+/** Somebody is in the room, and nobody there may read the user: what he writes waits for his word about them. */
+export const awaitsApproval = (account: string, room: string): boolean =>
+  useSession.getState().getMucMemberBareJids(room).length > 0 && allowedPeople(account, room).length === 0
+
 /**
  * For whom a room message is encrypted: for those whom the user allowed, online or not. Others get no key and hold
  * nobody up. While nobody is allowed, everybody is named, and encryption then refuses. Into a cabin people may be let

@@ -1,0 +1,48 @@
+import { chatName } from '@/core/chatprefs/chatName'
+import { showToast } from '@/core/notify/toast'
+import { isRoom } from '@/core/session/contact'
+import { contactOf } from '@/core/session/contactOf'
+import { useSession } from '@/core/session/sessionStore'
+import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
+import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
+import { openNotifiedChat } from '@/xmpp/ports'
+import { awaitsApproval } from '@/xmpp/sending/roomReaders'
+
+/** The groups that somebody has come to, where a text still waits for the user's word about who may read it. */
+function unaskedGroups(): string[] {
+  const account = useSession.getState().jid ?? ''
+  return Object.entries(useTextOutbox.getState().stuck).flatMap(([chat, phase]) => {
+    const contact = phase === 'reader' ? contactOf(chat) : undefined
+    return isRoom(contact) && contact?.mucJoined && awaitsApproval(account, chat) ? [chat] : []
+  })
+}
+
+function onNews(listener: () => void): () => void {
+  const stops = [
+    useTextOutbox.subscribe(listener),
+    useSession.subscribe((now, before) => {
+      if (now.contacts !== before.contacts || now.activeJid !== before.activeJid) listener()
+    }),
+  ]
+  return () => stops.forEach((stop) => stop())
+}
+
+const isSeen = (room: string): boolean => {
+  const { jid, activeJid } = useSession.getState()
+  return isChatOnScreen(jid, room, activeJid)
+}
+
+/** Whoever founds a group, writes and leaves hears it once when the text waits for him alone. In the group he is asked. */
+export function tellUnaskedGroups(): void {
+  let told: readonly string[] = []
+  onNews(() => {
+    const waiting = unaskedGroups()
+    const news = waiting.filter((room) => !told.includes(room) && !isSeen(room))
+    told = [...told.filter((room) => waiting.includes(room)), ...news]
+    for (const room of news)
+      showToast(`${chatName(room)}: подтвердите участников, и ваше сообщение уйдёт.`, {
+        until: (end) => onNews(() => (isSeen(room) || !unaskedGroups().includes(room)) && end()),
+        action: { label: 'Проверить', onClick: () => openNotifiedChat(room) },
+      })
+  })
+}
