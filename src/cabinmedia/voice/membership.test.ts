@@ -5,6 +5,7 @@ import { dropCountedNick, newStay, occupantJid, readyMembers, setCurrentStay } f
 import { followTrust } from '@/cabinmedia/voice/followTrust'
 import { leaveVoice } from '@/cabinmedia/voice/leaveVoice'
 import { dropAbsentMembers, followMembers } from '@/cabinmedia/voice/membership'
+import { onPeerJingle } from '@/cabinmedia/voice/offerAndAnswer'
 import type { PeerSession } from '@/cabinmedia/voice/peerSession'
 import type { Stay } from '@/cabinmedia/voice/stay'
 import { announce } from '@/core/appBus'
@@ -121,6 +122,18 @@ test('whoever came with a new device is called again once the user confirms it, 
   }
   for (const nick of Object.keys(origins))
     announce('tremzor-omemo-device-verified', { account, peer: `${nick}@kavinta.test` })
+  expect(called).toEqual(['boris'])
+})
+
+test('who hangs up and goes on from a device that can’t reach us yet is called there; who leaves isn’t', async () => {
+  const stay = enter()
+  for (const nick of ['boris', 'vera']) {
+    connect(stay, nick)
+    talks(nick)
+    await onPeerJingle(stay.peers.get(nick)!, xml('jingle', { action: 'session-terminate' }))
+  }
+  presence('vera')
+  await vi.advanceTimersByTimeAsync(10_000)
   expect(called).toEqual(['boris'])
 })
 

@@ -5,6 +5,7 @@ import { endSession } from '@/cabinmedia/link/sendJingle'
 import { addRemoteIce, flushRemoteIce, noteOwnDescription } from '@/cabinmedia/link/candidateQueue'
 import { remoteCandidates } from '@/cabinmedia/link/candidates'
 import { MUJI_NS } from '@/cabinmedia/presence/cabinElement'
+import { callInTurn } from '@/cabinmedia/voice/callInTurn'
 import { isCurrentStay, occupantJid } from '@/cabinmedia/voice/currentStay'
 import { isRetryableError } from '@/cabinmedia/voice/failureCodes'
 import { armPeerConnectTimer, failPeer } from '@/cabinmedia/voice/failures'
@@ -25,6 +26,7 @@ import { bareJid, jidResource } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { CallSignalSecurityError } from '@/core/protocol/elementTree'
 import { setFields } from '@/core/setFields'
+import { wait } from '@/core/wait'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
@@ -204,6 +206,18 @@ async function takeAnswer(peer: PeerSession, jingle: Element): Promise<void> {
   }
 }
 
+/** Until then the room has told that he left, or he has begun anew himself. */
+const FAREWELL_MS = 4000
+
+/**
+ * A member who has hung up may go on from another device. One that the user hasn't confirmed yet can't reach us: called
+ * from here, it stands in the list with what it waits for.
+ */
+async function callWhoeverStays({ stay, nick }: PeerSession): Promise<void> {
+  await wait(FAREWELL_MS)
+  await callInTurn(stay, nick)
+}
+
 /** What a member sends within his session. Never rejects: damaged signals end that session alone. */
 export async function onPeerJingle(peer: PeerSession, jingle: Element): Promise<void> {
   try {
@@ -213,6 +227,7 @@ export async function onPeerJingle(peer: PeerSession, jingle: Element): Promise<
     else if (action === 'session-terminate') {
       log.info('call', '[room] peer terminated', { nick: peer.nick })
       closePeer(peer)
+      if (peer.everConnected) void callWhoeverStays(peer)
     }
   } catch (error) {
     log.error('call', '[room] onPeerJingle error', error)
