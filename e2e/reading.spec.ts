@@ -1,6 +1,6 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import type { Space } from '../space/server'
-import { clickTwice, swipe, tap } from './support/fingers'
+import { clickTwice, middleOf, swipe, tap } from './support/fingers'
 import { allowWhoeverComes, enterGroup } from './support/groups'
 import { expect, type Someone, test } from './support/journey'
 import type { RawClient } from './support/rawClient'
@@ -344,6 +344,39 @@ test('whoever takes the phone out of the pocket reads on where he was', async ({
   await row.click()
   await expect(list(page).getByText('Непрочитанные')).toBeInViewport()
   await expect(page.locator('.msgs-unread + .msg')).toContainText(/Вечер [12]\d/)
+})
+
+test('whoever comes back presses what he saw there, and is led to what he has missed only then', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const page = await anna.opens({ viewport: { width: 390, height: 844 } })
+  const there = await boris.connects()
+  await page.clock.install()
+  await signIn(page, anna)
+  await write(there, anna.jid, ['До вечера'])
+  await page.getByRole('button', { name: boris.name }).click()
+  await expect(list(page).getByText('До вечера')).toBeInViewport()
+  const click = async (target: Locator) => {
+    await page.mouse.move(...(await middleOf(target)), { steps: 5 })
+    await page.mouse.down()
+    await page.mouse.up()
+  }
+  for (const [day, press] of [
+    ['Среда', (target: Locator) => tap(page, target)],
+    ['Четверг', click],
+  ] as const) {
+    await page.clock.fastForward(125_000)
+    const texts = Array.from({ length: 30 }, (_, n) => `${day} ${n + 1}`)
+    const address = `https://kavinta.test/${day.length}`
+    await write(there, anna.jid, [...texts, address])
+    const link = list(page).getByRole('link', { name: address })
+    await expect(link).toBeInViewport()
+    const [opened] = await Promise.all([page.waitForEvent('popup'), press(link)])
+    await opened.close()
+    await expect(page.locator('.msgs-unread + .msg')).toContainText(`${day} 1`)
+    await expect(list(page).getByText(`${day} 1`, { exact: true })).toBeInViewport()
+    await page.getByRole('button', { name: /^В конец диалога, непрочитанных/ }).click()
+    await expect(link).toBeInViewport()
+  }
 })
 
 for (const [way, came, left] of [

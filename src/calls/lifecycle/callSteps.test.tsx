@@ -179,14 +179,14 @@ test.each<Case>([
 
 test('a call that nobody took has its number at the chat, and tells that nobody is there', async () => {
   const unread = () => useSession.getState().totalUnread()
-  window.dispatchEvent(new Event('pointermove'))
+  window.dispatchEvent(new Event('keydown'))
   await wait(5)
   begin('incoming ringing')
   expect(isUserAway()).toBe(false)
   takeCallMessage(xml('message', { from: `${BORIS}/a` }, callStep('retract', 'c1')))
   await vi.waitFor(() => expect(unread()).toBe(1))
   expect(isUserAway()).toBe(true)
-  window.dispatchEvent(new Event('pointermove'))
+  window.dispatchEvent(new Event('keydown'))
   expect(isUserAway()).toBe(false)
 })
 

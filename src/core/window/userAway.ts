@@ -2,7 +2,12 @@ import { signal } from '@/core/signal'
 
 /** Whoever has touched nothing for so long may have left the computer, with the chat open and in front. */
 const AWAY_MS = 2 * 60_000
-const SIGNS = ['pointermove', 'pointerdown', 'keydown', 'input', 'wheel'] as const
+const SIGNS = ['keydown', 'input', 'wheel', 'pointercancel'] as const
+const HAND = ['pointermove', 'pointerdown', 'pointerup'] as const
+/** A mouse that has come to something seldom waits longer before it presses. */
+const RESTS_MS = 1000
+/** A phone's click comes later than the finger is lifted. */
+const CLICKED_MS = 100
 
 let lastSignAt = Date.now()
 const returns = signal<[]>()
@@ -17,7 +22,7 @@ export function noteUnheard(since: number): void {
 /** He has just written on another device of his: whatever stands open here, nobody looks at it until he is back. */
 export const noteWrittenElsewhere = (): void => void (lastSignAt = -Infinity)
 
-/** Told when somebody may look at the page anew: of the first sign after he was away, and when he comes to the window. */
+/** Told when somebody may look at the page anew: once he is back after he was away, and when he comes to the window. */
 export const onUserBack = returns.subscribe
 
 function noteSign(comesBack = isUserAway()): void {
@@ -25,8 +30,21 @@ function noteSign(comesBack = isUserAway()): void {
   if (comesBack) returns.tell()
 }
 
+let resting: ReturnType<typeof setTimeout> | undefined
+
+/**
+ * Whoever comes back may be about to press what he sees, and the list of texts moves once he is back: so he is only when he
+ * has pressed it, or his hand rests. Whoever scrolls is back at once, and begins where the list has gone.
+ */
+function noteHand({ type, buttons }: PointerEvent): void {
+  if (!isUserAway()) return noteSign()
+  clearTimeout(resting)
+  if (!buttons) resting = setTimeout(noteSign, type === 'pointerup' ? CLICKED_MS : RESTS_MS)
+}
+
 if (typeof window !== 'undefined') {
   for (const type of SIGNS) window.addEventListener(type, () => noteSign(), { capture: true, passive: true })
+  for (const type of HAND) window.addEventListener(type, noteHand, { capture: true, passive: true })
   // Whoever unlocks his phone, or comes back to the window, reads before he touches anything.
   window.addEventListener('focus', () => noteSign(true))
   document.addEventListener('visibilitychange', () => {

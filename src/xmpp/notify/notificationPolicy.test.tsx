@@ -183,7 +183,7 @@ test('a correction leaves the notice alone that another tab shows', async () => 
   expect(close).toHaveBeenCalled()
 })
 
-test('whoever has touched nothing for two minutes, or writes on another device, sees no text until he moves', async () => {
+test('whoever has touched nothing for two minutes, or writes on another device, sees no text until he is back', async () => {
   const peer = 'boris@kavinta.test'
   useSession.setState({ jid: 'anna@kavinta.test/1', activeJid: peer })
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
@@ -191,7 +191,7 @@ test('whoever has touched nothing for two minutes, or writes on another device, 
   expect(await isViewing(peer)).toBe(true)
   vi.advanceTimersByTime(121_000)
   expect(await isViewing(peer)).toBe(false)
-  window.dispatchEvent(new Event('pointermove'))
+  window.dispatchEvent(new Event('keydown'))
   expect(await isViewing(peer)).toBe(true)
   const written = { peerJid: 'pavel@kavinta.test', body: 'Еду', mine: true, fromArchive: false }
   await comes({ ...written, inserted: false }) // here, and it came back from a group
