@@ -25,29 +25,44 @@ export const noteWrittenElsewhere = (): void => void (lastSignAt = -Infinity)
 /** Told when somebody may look at the page anew: once he is back after he was away, and when he comes to the window. */
 export const onUserBack = returns.subscribe
 
-function noteSign(comesBack = isUserAway()): void {
+/** He has come to the window, perhaps with the very press that he means for what he saw there. */
+let isArriving = false
+let resting: ReturnType<typeof setTimeout> | undefined
+
+function noteSign(): void {
+  const comesBack = isArriving || isUserAway()
+  clearTimeout(resting)
+  isArriving = false
   lastSignAt = Date.now()
   if (comesBack) returns.tell()
 }
 
-let resting: ReturnType<typeof setTimeout> | undefined
+function restsFor(ms: number): void {
+  clearTimeout(resting)
+  resting = setTimeout(noteSign, ms)
+}
 
 /**
  * Whoever comes back may be about to press what he sees, and the list of texts moves once he is back: so he is only when he
  * has pressed it, or his hand rests. Whoever scrolls is back at once, and begins where the list has gone.
  */
 function noteHand({ type, buttons }: PointerEvent): void {
-  if (!isUserAway()) return noteSign()
-  clearTimeout(resting)
-  if (!buttons) resting = setTimeout(noteSign, type === 'pointerup' ? CLICKED_MS : RESTS_MS)
+  if (!isArriving && !isUserAway()) return noteSign()
+  if (buttons) clearTimeout(resting)
+  else restsFor(type === 'pointerup' ? CLICKED_MS : RESTS_MS)
 }
 
 if (typeof window !== 'undefined') {
-  for (const type of SIGNS) window.addEventListener(type, () => noteSign(), { capture: true, passive: true })
+  for (const type of SIGNS) window.addEventListener(type, noteSign, { capture: true, passive: true })
   for (const type of HAND) window.addEventListener(type, noteHand, { capture: true, passive: true })
-  // Whoever unlocks his phone, or comes back to the window, reads before he touches anything.
-  window.addEventListener('focus', () => noteSign(true))
+  window.addEventListener('focus', () => {
+    isArriving = true
+    restsFor(CLICKED_MS)
+  })
+  // Whoever unlocks his phone reads before he touches anything.
   document.addEventListener('visibilitychange', () => {
-    if (document.visibilityState === 'visible') noteSign(true)
+    if (document.visibilityState !== 'visible') return
+    isArriving = true
+    noteSign()
   })
 }
