@@ -122,9 +122,13 @@ describe('a text that only verified devices may read', () => {
       return encrypt(...all)
     })
     onTestFinished(() => sealing.mockRestore())
-    const sent = here.sends(boris, 'Тайна', { requireVerifiedRecipients: true })
-    if (answer === 'waits') await expect(sent).rejects.toMatchObject({ mustConfirm: true })
-    else expect(await there.reads(await there.receives(await sent))).toBe('Тайна')
+    const options = { requireVerifiedRecipients: true }
+    const sent = here.sends(boris, 'Тайна', options)
+    if (answer === 'waits') {
+      await expect(sent).rejects.toThrow()
+      // Where the list moves once more meanwhile, only the queue's next attempt learns what the text waits for.
+      await expect.poll(() => here.encryptMessage(boris, 'Тайна', options)).toMatchObject({ mustConfirm: true })
+    } else expect(await there.reads(await there.receives(await sent))).toBe('Тайна')
   })
 
   test('is judged by the list that the server pushes while it is asked for', async () => {
