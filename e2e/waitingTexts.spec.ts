@@ -158,6 +158,27 @@ test('whoever answers a newcomer is asked about him first, and the newcomer read
   await expect(here.getByText(/^Написанное раньше не прочитают/)).toBeHidden()
 })
 
+test('what is forwarded into a group waits for the question about a friend who has come since', async ({ people }) => {
+  test.slow() // three browsers
+  const [anna, boris, vera] = await people('anna', 'boris', 'vera')
+  const name = `Семья ${anna.name}`
+  const here = await inGroup(anna, name)
+  const there = await inGroup(boris, name)
+  for (const page of [here, there]) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  await rowOf(here, 'Избранное').click()
+  await write(here, 'Лесная, 3')
+  const far = await inGroup(vera, name)
+  await far.getByRole('button', { name: 'Разрешить всем' }).click()
+
+  await here.getByRole('log').getByText('Лесная, 3').click({ button: 'right' })
+  await here.getByRole('menuitem', { name: 'Переслать' }).click()
+  await here.waitForTimeout(500) // a second press so soon would choose nobody
+  await here.getByRole('menuitem', { name }).press('Enter')
+  await here.getByRole('alert').filter({ hasText: name }).getByRole('button', { name: 'Проверить' }).click()
+  await here.getByRole('dialog').getByRole('button', { name: 'Разрешить всем' }).click()
+  for (const page of [there, far]) await expect(page.getByRole('log').getByText('Лесная, 3')).toBeVisible()
+})
+
 test('while a full disk takes no keys, texts wait in order, and nothing offers to send them in the clear', async ({
   people,
 }) => {

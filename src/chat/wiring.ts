@@ -6,6 +6,8 @@ import { isPlainChatMode as plainModeOf } from '@/chat/composer/plainChatMode'
 import { loadHintProverbs } from '@/chat/composer/pickHintProverb'
 import { clearAllChatDrafts } from '@/chat/drafts/chatDrafts'
 import { clearPendingAttachments } from '@/chat/drafts/pendingAttachments'
+import { holdForNewcomers } from '@/chat/drafts/heldForNewcomers'
+import { answerLeaves } from '@/chat/drafts/replyDraft'
 import { forgetSignalDrafts } from '@/chat/drafts/signalDrafts'
 import { moveWallpapers } from '@/chat/menus/keptWallpapers'
 import { loadRequestedDevices } from '@/chat/menus/ContactDevices'
@@ -21,6 +23,7 @@ export function wireChats(): void {
   accountReset.join(forgetSignalDrafts)
   signOutSteps.join(clearAllChatDrafts)
   isPlainChatMode.connect(plainModeOf)
+  answerLeaves.subscribe(holdForNewcomers)
   readerCame.subscribe(tellReaderCame)
   tellUnaskedGroups()
   openHistoryReceive.connect(() => patchChatScreen({ historyMove: 'receive' }))

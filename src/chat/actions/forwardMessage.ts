@@ -1,4 +1,5 @@
 import { noteHeldText } from '@/chat/composer/heldTexts'
+import { tellAnswer } from '@/chat/drafts/replyDraft'
 import { openChat } from '@/chat/openChat'
 import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
@@ -14,6 +15,7 @@ import { sendFiles } from '@/media/outbox/fileOutbox'
 import { noteFileGoes, noteFileSafe } from '@/media/outbox/lostFiles'
 import { sendVideoNoteMessage } from '@/media/outbox/videoNotes'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
+import { awaitsReview } from '@/xmpp/rooms/roomReview'
 import { sendChatMessage } from '@/xmpp/sending/sendText'
 
 /** A file that doesn't leave waits in the pack of that chat, and goes by itself. */
@@ -46,7 +48,8 @@ async function forwardText(target: string, message: ChatMessage, peerName: strin
       action = { label: 'Открыть чат', onClick: () => openChat(target) }
     },
   })
-  if (result === 'queued') showToast(`Переслано – уйдёт, когда ${opening}`, { action })
+  // What waits for the user's word about newcomers is told in its own notice.
+  if (result === 'queued' && !awaitsReview(target)) showToast(`Переслано – уйдёт, когда ${opening}`, { action })
   if (result === 'failed') showToast('Не переслалось – повтор по значку у сообщения')
 }
 
@@ -55,6 +58,7 @@ export async function forwardMessage(target: string, message: ChatMessage, peerN
   const { mediaUrl, mediaKind, retracted } = message
   if (retracted) return showToast(DELETED) // while the user chose to whom
   try {
+    tellAnswer(target)
     if (mediaUrl && mediaKind !== 'text') await forwardAttachment(target, mediaUrl, message)
     else await forwardText(target, message, peerName)
   } catch (error) {

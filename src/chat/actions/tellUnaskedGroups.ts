@@ -1,3 +1,4 @@
+import { heldForNewcomers } from '@/chat/drafts/heldForNewcomers'
 import { chatName } from '@/core/chatprefs/chatName'
 import { showToast } from '@/core/notify/toast'
 import { isRoom } from '@/core/session/contact'
@@ -8,18 +9,20 @@ import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { openNotifiedChat } from '@/xmpp/ports'
 import { awaitsApproval } from '@/xmpp/sending/roomReaders'
 
-/** The groups that somebody has come to, where a text still waits for the user's word about who may read it. */
+/** The groups where a text waits for the user's word about who may read it: about newcomers, or about everybody there. */
 function unaskedGroups(): string[] {
   const account = useSession.getState().jid ?? ''
-  return Object.entries(useTextOutbox.getState().stuck).flatMap(([chat, phase]) => {
+  const unread = Object.entries(useTextOutbox.getState().stuck).flatMap(([chat, phase]) => {
     const contact = phase === 'reader' ? contactOf(chat) : undefined
     return isRoom(contact) && contact?.mucJoined && awaitsApproval(account, chat) ? [chat] : []
   })
+  return [...unread, ...Object.keys(heldForNewcomers.getState())]
 }
 
 function onNews(listener: () => void): () => void {
   const stops = [
     useTextOutbox.subscribe(listener),
+    heldForNewcomers.subscribe(listener),
     useSession.subscribe((now, before) => {
       if (now.contacts !== before.contacts || now.activeJid !== before.activeJid) listener()
     }),

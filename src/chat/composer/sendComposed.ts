@@ -1,7 +1,7 @@
 import { isPlainChatMode } from '@/chat/composer/plainChatMode'
 import { getChatDraft, clearChatDraft } from '@/chat/drafts/chatDrafts'
 import { returnText, type WritingPlace } from '@/chat/drafts/composerDraft'
-import { answerLeaves, replyDraftStore } from '@/chat/drafts/replyDraft'
+import { answerLeaves, replyDraftStore, tellAnswer } from '@/chat/drafts/replyDraft'
 import { perAccount } from '@/core/account/perAccount'
 import { confirmAction } from '@/core/ask/confirm'
 import { userErrorText } from '@/core/errorText'
@@ -9,7 +9,7 @@ import { makeId } from '@/core/ids'
 import { sameBareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { asItStands, idForOthers, messagesWith } from '@/core/session/storedMessages'
+import { asItStands, idForOthers } from '@/core/session/storedMessages'
 import { isCurrentFileOwner } from '@/media/outbox/fileOutbox'
 import type { ReplyTarget } from '@/xmpp/outbox/outboxItems'
 import { sendPlainChatText } from '@/xmpp/sending/plainText'
@@ -19,8 +19,7 @@ import { sendChatMessage } from '@/xmpp/sending/sendText'
 export function takeReply(chat: string): ReplyTarget | undefined {
   const { reply, clearReply } = replyDraftStore.getState()
   if (!reply || !sameBareJid(reply.mine ? reply.to : reply.from, chat)) {
-    const said = messagesWith(chat)
-    answerLeaves.tell(chat, said.slice(said.findLastIndex(({ mine }) => mine) + 1))
+    tellAnswer(chat)
     return undefined
   }
   clearReply()

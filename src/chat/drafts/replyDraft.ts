@@ -1,6 +1,7 @@
 import { perAccountStore } from '@/core/account/perAccount'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { messagesWith } from '@/core/session/storedMessages'
 import { signal } from '@/core/signal'
 
 /** The message that the text being written answers. */
@@ -27,3 +28,9 @@ export const replyDraftStore = perAccountStore<ReplyDraftStore>((set) => ({
  * user's last word. A smiley is for the writer alone.
  */
 export const answerLeaves = signal<[chat: string, answered: readonly ReplyDraft[], isSmiley?: boolean]>()
+
+/** Something without a quote is about to be sent there. */
+export function tellAnswer(chat: string): void {
+  const said = messagesWith(chat)
+  answerLeaves.tell(chat, said.slice(said.findLastIndex(({ mine }) => mine) + 1))
+}

@@ -1,7 +1,8 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { takeReply } from '@/chat/composer/sendComposed'
-import { replyDraftStore } from '@/chat/drafts/replyDraft'
+import { holdForNewcomers } from '@/chat/drafts/heldForNewcomers'
+import { answerLeaves, replyDraftStore } from '@/chat/drafts/replyDraft'
 import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
 import { useSession } from '@/core/session/sessionStore'
 import { rememberDeviceIds } from '@/crypto/manager/deviceLists'
@@ -31,6 +32,8 @@ afterEach(() => {
   unmount()
   useSession.getState().reset()
 })
+
+beforeEach(() => answerLeaves.subscribe(holdForNewcomers))
 
 const members = (...names: string[]) =>
   act(() =>

@@ -1,12 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { refreshMembers } from '@/chat/open/GroupMembersPanel'
-import { answerLeaves, type ReplyDraft } from '@/chat/drafts/replyDraft'
+import { forgetAsked, heldForNewcomers, letGo } from '@/chat/drafts/heldForNewcomers'
 import { showToast } from '@/core/notify/toast'
 import { bareJid, conversationKey, isCabinRoom, sameBareJid } from '@/core/jid'
-import { writerOf } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactByJid } from '@/core/session/contactList'
-import { personOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { askInPause } from '@/core/window/writing'
 import { knownDeviceIds } from '@/crypto/manager/deviceLists'
@@ -18,7 +16,6 @@ import { Icon } from '@/look/icons/Icon'
 import { useLinkedViewer } from '@/media/map/useOwnSharerNames'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { isWrittenHere } from '@/xmpp/sending/isWrittenHere'
-import { beginReview } from '@/xmpp/rooms/roomReview'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 import './widgets.css'
 
@@ -88,30 +85,21 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
     setHadWaiting(hasWaiting)
     if (hasWaiting) setDue(true)
   }
-  // Whoever has spoken since the user's last word awaits the next one, and so does a friend who has just come: it waits
-  // for the question about them, which comes once. In a cabin that is asked beside the voice.
-  const [askedFor] = useState(() => new Set<string>())
-  const [letGo, setLetGo] = useState<() => void>()
-  const onAnswer = useEffectEvent((chat: string, answered: readonly ReplyDraft[], isSmiley = false) => {
-    if (!leftOut || !pending || !sameBareJid(chat, room) || isCabinRoom(room) || !isInside || review) return
-    const speakers = new Set(answered.map(writerOf))
-    const awaiting = (JSON.parse(pending) as string[]).filter(
-      (jid) => !askedFor.has(jid) && (speakers.has(jid) || (!isSmiley && personOf(jid))),
-    )
-    if (awaiting.length === 0) return
-    for (const jid of awaiting) askedFor.add(jid)
-    const end = beginReview(room, Infinity)
-    setLetGo(() => end)
-    setDue(true)
-  })
-  useEffect(() => answerLeaves.subscribe((...answer) => onAnswer(...answer)), [])
-  useEffect(() => letGo, [letGo])
-  // The list holds the answer from now on, also one that the user opened himself.
+  const [wasHeld, setWasHeld] = useState(false)
+  const isHeld = heldForNewcomers((held) => bareJid(room) in held)
+  if (isHeld !== wasHeld) {
+    setWasHeld(isHeld)
+    if (isHeld) setDue(true)
+  }
   if (review && isDue) setDue(false)
-  if (letGo && (review || !isOpen)) setLetGo(undefined)
+  const isOver = isHeld && (review !== undefined || !isOpen)
+  useEffect(() => {
+    if (isOver) letGo(room) // from now on the list holds it
+  }, [room, isOver])
+  useEffect(() => () => forgetAsked(room), [room])
   const ask = useEffectEvent(() => {
     setDue(false)
-    if (!leftOut || letGo) show()
+    if (!leftOut || isHeld) show()
   })
   const isAsking = isDue && isInside && isOpen
   useEffect(() => (isAsking ? askInPause(() => ask()) : undefined), [isAsking])

@@ -81,12 +81,15 @@ function onSaved(listener: () => void): () => void {
   return () => undo.forEach((stop) => stop())
 }
 
-/** The people who wait for the user's decision, joined into a string that changes only with them; empty for nobody. */
+/** The people who wait for the user's decision. */
+export const pendingRecipients = (account: string, room: string): string[] =>
+  [...askedAbout(account, room)].flatMap(([jid, word]) => (word === 'met' ? [jid] : []))
+
+/** The same, joined into a string that changes only with them; empty for nobody. */
 export function usePendingRecipients(account: string, room: string): string {
   useSession(useShallow((session) => session.getMucMemberBareJids(room)))
   return useSyncExternalStore(onSaved, () => {
-    const asked = account ? [...askedAbout(account, room)] : []
-    const pending = asked.flatMap(([jid, word]) => (word === 'met' ? [jid] : []))
+    const pending = account ? pendingRecipients(account, room) : []
     return pending.length > 0 ? JSON.stringify(pending) : ''
   })
 }

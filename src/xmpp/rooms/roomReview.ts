@@ -22,11 +22,12 @@ const NEXT_DECISION_MS = 15_000
 /** Whoever walks away from the question keeps nothing from those who read him already. */
 const NO_DECISION_MS = 120_000
 
-/** To be called when the list is shown; the returned function, when it closes. */
-export function beginReview(room: string, since = serverNow()): () => void {
+/** To be called when the list is shown; the returned function, when it closes. `onEnd`: nothing waits for it any more. */
+export function beginReview(room: string, since = serverNow(), onEnd?: () => void): () => void {
   const review: Review = { room: bareJid(room), since, hasDecided: false }
   const end = () => {
     reviews.delete(review)
+    onEnd?.()
     void flushFileOutbox()
   }
   let timer = setTimeout(end, NO_DECISION_MS)
