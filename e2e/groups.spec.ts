@@ -67,6 +67,27 @@ test('people who are never there at the same time read each other in their group
   await expect(there.getByRole('region', { name }).getByText('Кто дома?')).toBeVisible()
 })
 
+test('whoever founds a group and goes reads what is written there before he is back', async ({ people, space }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const name = `Поход ${anna.name}`
+  const here = await inGroup(anna, name)
+  await expect(here.getByRole('log')).toBeVisible()
+  const address = here.url()
+  await here.goto('about:blank')
+  await space.control('kick', anna.jid) // as the server does after a minute
+
+  const there = await inGroup(boris, name)
+  await expect(there.getByRole('dialog')).toContainText(anna.name)
+  await there.getByRole('button', { name: 'Разрешить всем' }).click()
+  await write(there, name, 'Я беру верёвку')
+  await expect(there.getByRole('log').getByRole('img', { name: 'На сервере' })).toBeVisible()
+
+  await here.goto(address)
+  await expect(rowOf(here, name).getByLabel('непрочитанных: 1')).toBeVisible()
+  await rowOf(here, name).click()
+  await expect(here.getByRole('log').getByText('Я беру верёвку')).toBeVisible()
+})
+
 const rowOf = (page: Page, chat: string) => page.locator('.chat-row', { has: page.getByText(chat, { exact: true }) })
 
 async function write(page: Page, chat: string, text: string): Promise<void> {

@@ -12,7 +12,7 @@ import { encodeMessageAction } from '@/xmpp/actions/messageActionPayload'
 import { createLiveStanzaBuffer } from '@/xmpp/archive/startupBuffer'
 import { AT_ONCE } from '@/xmpp/outbox/outboxItems'
 import { createTextOutbox } from '@/xmpp/outbox/textOutbox'
-import { androidNotifications, control, encryption, recovery } from '@/xmpp/ports'
+import { androidNotifications, control, encryption, recovery, roomRecipients } from '@/xmpp/ports'
 import { plugTexts, sealed } from '@/xmpp/testing/messaging'
 import { plug } from '@/xmpp/testing/plug'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
@@ -76,6 +76,18 @@ test('what somebody in a group writes to the user alone is one text, whether the
   useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
   await whisper()
   expect(messagesWith(room)).toMatchObject([{ mucNick: 'eva' }])
+})
+
+test('whoever reads in a group belongs to it, though he may be gone before anybody writes', async () => {
+  const room = 'club@groups.kavinta.test'
+  useSession.getState().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  useSession.getState().setMucOccupant(room, 'Боря', true, `${boris}/phone`)
+  const met = vi.fn()
+  plug(roomRecipients.meet, met)
+  const mark = xml('received', { xmlns: NS.CHAT_MARKERS, id: 'here' })
+  await handleChatMessage(xml('message', { type: 'groupchat', from: `${room}/Боря`, id: 'here' }, mark))
+  expect(met).toHaveBeenCalledWith(anna, room, boris, { isOld: false })
+  expect(messagesWith(room)).toEqual([])
 })
 
 test('texts stand in the order in which they came, in whichever they open', async () => {

@@ -30,6 +30,7 @@ import { extractChatState } from '@/xmpp/receiving/messageElement'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 import { parseChatMessageEl } from '@/xmpp/receiving/parseMessage'
 import { takeRemovalNews } from '@/xmpp/rooms/bannedPeople'
+import { groupAuthorOf } from '@/xmpp/rooms/groupAuthor'
 import { isKnownOnceLoaded } from '@/xmpp/roster/knownPeople'
 import { ensureContact } from '@/xmpp/roster/roster'
 import { hasReactions } from '@/xmpp/sending/reactions'
@@ -106,7 +107,11 @@ function handleOtherTraffic(message: Element, me: string, carbonSent: boolean, s
     session().setRoomSubject(sender, withoutMarkPiles(elText(subject).slice(0, MAX_SUBJECT_LENGTH)))
     return true
   }
-  if (takeRemovalNews(message) || handleReceiptOrMarker(message, { carbonSent, meBare: me })) return true
+  if (takeRemovalNews(message)) return true
+  if (handleReceiptOrMarker(message, { carbonSent, meBare: me })) {
+    if (type === 'groupchat') groupAuthorOf(message) // whoever reads there belongs to the group, also once he is away
+    return true
+  }
   const moderated = moderatedMessageId(message)
   if (moderated) {
     applyModeration(sender, moderated)

@@ -75,6 +75,18 @@ async function setMucSubject(room: string, subject: string): Promise<void> {
   await getXmpp()?.send(xml('message', message, xml('subject', {}, subject)))
 }
 
+/**
+ * Whoever comes while the user is away knows him by what the archive has of him. Until he reads or writes there, that is
+ * this: a receipt for nothing but itself, which no program shows.
+ */
+async function leaveTrace(room: string): Promise<void> {
+  const id = makeId('here')
+  const received = xml('received', { xmlns: NS.CHAT_MARKERS, id })
+  await getXmpp()?.send(
+    xml('message', { type: 'groupchat', to: room, id }, received, xml('store', { xmlns: NS.HINTS })),
+  )
+}
+
 /** Joins a room that isn't listed, and answers whether that created it. A failure leaves the list unchanged. */
 async function enterUnlisted(room: string, name: string, kind: 'group' | 'channel'): Promise<boolean> {
   const { sameAccount, sameConnection } = captureSession()
@@ -162,6 +174,7 @@ async function openRoomNamed(typedName: string, kind: 'group' | 'channel', mayCr
     await setMucSubject(room, title).catch((error: unknown) =>
       log.warn('room', 'muc configure title failed', { error }),
     )
+  await leaveTrace(room).catch((error: unknown) => log.warn('room', 'no trace left', { room, error }))
   await upsertBookmark(room, contactOf(room)?.name ?? title, true).catch((error: unknown) =>
     log.warn('room', 'bookmark save failed', { error }),
   )
