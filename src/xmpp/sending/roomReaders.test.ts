@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { useSession } from '@/core/session/sessionStore'
 import { roomRecipients } from '@/xmpp/ports'
-import { roomReaders } from '@/xmpp/sending/roomReaders'
+import { awaitsApproval, roomReaders } from '@/xmpp/sending/roomReaders'
 import { plug } from '@/xmpp/testing/plug'
 
 const [anna, boris, vera, gleb] = ['anna', 'boris', 'vera', 'gleb'].map((name) => `${name}@kavinta.test`) as [
@@ -50,4 +50,17 @@ test.each([
   enter(room, [anna, boris, gleb])
   plug(roomRecipients.load, () => allowed)
   expect(roomReaders(anna, room)).toEqual(readers)
+})
+
+test.each([
+  { room: 'dacha', away: [], allowed: [], waits: false },
+  { room: 'dacha', away: [boris], allowed: [], waits: true }, // he came while the user was away, and went
+  { room: 'dacha', away: [boris, vera], allowed: [anna, boris], waits: false },
+  { room: 'music-1', away: [boris], allowed: [], waits: false }, // a cabin asks about those inside
+])('a text waits for a word about people, not for people: $room, $away, $allowed', ({ waits, ...people }) => {
+  const room = `${people.room}@groups.kavinta.test`
+  enter(room, [anna])
+  plug(roomRecipients.load, () => people.allowed)
+  plug(roomRecipients.everybody, () => people.away)
+  expect(awaitsApproval(anna, room)).toBe(waits)
 })

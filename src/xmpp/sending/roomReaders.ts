@@ -7,9 +7,15 @@ import { roomRecipients } from '@/xmpp/ports'
 export const allowedPeople = (account: string, room: string) =>
   roomRecipients.load(account, room).filter((jid) => jid !== bareJid(account))
 
-/** Somebody is in the room, and nobody there may read the user: what he writes waits for his word about them. */
-export const awaitsApproval = (account: string, room: string): boolean =>
-  useSession.getState().getMucMemberBareJids(room).length > 0 && allowedPeople(account, room).length === 0
+/**
+ * Nobody may read the user in the room, though there are people: what he writes waits for his word about them. A group's
+ * may be away.
+ */
+export const awaitsApproval = (account: string, room: string): boolean => {
+  const { members, awayMembers } = everyRoomReader(account, room)
+  const isAnybody = members.length > 0 || (awayMembers.length > 0 && !isCabinRoom(room))
+  return isAnybody && allowedPeople(account, room).length === 0
+}
 
 /**
  * For whom a room message is encrypted: for those whom the user allowed, online or not. Others get no key and hold
