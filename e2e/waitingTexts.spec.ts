@@ -95,7 +95,7 @@ test('a text waits for the decision about each device, whether that is yes or no
   await expect(here.getByRole('img', { name: 'На сервере' })).toBeVisible()
 })
 
-test('a stranger in a group reads nothing and holds nobody up; a friend is let in without him', async ({ people }) => {
+test('a stranger in a group reads nothing unless he is let in; a friend is let in without him', async ({ people }) => {
   test.slow() // three browsers
   const [anna, boris, vera] = await people('anna', 'boris', 'vera')
   const [gleb] = await people('gleb')
@@ -113,6 +113,7 @@ test('a stranger in a group reads nothing and holds nobody up; a friend is let i
   )
   await expect(here.getByText(`Вас пока не читают: ${gleb.jid}`)).toBeVisible()
   await write(here, 'Ужин в семь')
+  await here.getByRole('button', { name: 'Позже' }).click()
   await expect(there.getByRole('log').getByText('Ужин в семь')).toBeVisible()
   const keysFor = (await stranger.receives(/<encrypted/)).match(/<key [^>]*/g)!.join()
   expect(keysFor).toContain(boris.jid)
@@ -120,7 +121,7 @@ test('a stranger in a group reads nothing and holds nobody up; a friend is let i
 
   const far = await inGroup(vera, name)
   await write(here, 'Хлеб есть?')
-  await here.getByRole('button', { name: 'Позже' }).click() // about Vera, a friend
+  await here.getByRole('button', { name: 'Позже' }).click()
   await expect(far.getByRole('log')).toContainText('он ещё не разрешил вам читать его сообщения.')
   await here.getByRole('button', { name: 'Проверить участников' }).click()
   const members = here.getByRole('dialog').getByRole('listitem')

@@ -1,5 +1,5 @@
 import { noteHeldText } from '@/chat/composer/heldTexts'
-import { tellAnswer } from '@/chat/drafts/replyDraft'
+import { answerLeaves } from '@/chat/drafts/replyDraft'
 import { openChat } from '@/chat/openChat'
 import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
@@ -58,7 +58,7 @@ export async function forwardMessage(target: string, message: ChatMessage, peerN
   const { mediaUrl, mediaKind, retracted } = message
   if (retracted) return showToast(DELETED) // while the user chose to whom
   try {
-    tellAnswer(target)
+    answerLeaves.tell(target)
     if (mediaUrl && mediaKind !== 'text') await forwardAttachment(target, mediaUrl, message)
     else await forwardText(target, message, peerName)
   } catch (error) {

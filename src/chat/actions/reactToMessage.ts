@@ -7,7 +7,7 @@ import { toggleReaction } from '@/xmpp/sending/reactions'
 /** Adds the emoji to the own reactions, or takes it back. */
 export function reactToMessage(peer: string, message: ChatMessage, emoji: string): void {
   try {
-    answerLeaves.tell(peer, [message], true)
+    answerLeaves.tell(peer, message)
     toggleReaction(peer, message, emoji)
   } catch (error) {
     showToast(userErrorText(error))

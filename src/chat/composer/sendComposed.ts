@@ -1,7 +1,7 @@
 import { isPlainChatMode } from '@/chat/composer/plainChatMode'
 import { getChatDraft, clearChatDraft } from '@/chat/drafts/chatDrafts'
 import { returnText, type WritingPlace } from '@/chat/drafts/composerDraft'
-import { answerLeaves, replyDraftStore, tellAnswer } from '@/chat/drafts/replyDraft'
+import { answerLeaves, replyDraftStore } from '@/chat/drafts/replyDraft'
 import { perAccount } from '@/core/account/perAccount'
 import { confirmAction } from '@/core/ask/confirm'
 import { userErrorText } from '@/core/errorText'
@@ -18,12 +18,9 @@ import { sendChatMessage } from '@/xmpp/sending/sendText'
 /** The quote above the field of that chat: it goes with what is sent there next, whatever that is. */
 export function takeReply(chat: string): ReplyTarget | undefined {
   const { reply, clearReply } = replyDraftStore.getState()
-  if (!reply || !sameBareJid(reply.mine ? reply.to : reply.from, chat)) {
-    tellAnswer(chat)
-    return undefined
-  }
+  answerLeaves.tell(chat)
+  if (!reply || !sameBareJid(reply.mine ? reply.to : reply.from, chat)) return undefined
   clearReply()
-  answerLeaves.tell(chat, [reply])
   return { id: idForOthers(chat, reply), body: asItStands(chat, reply).body, from: reply.from }
 }
 

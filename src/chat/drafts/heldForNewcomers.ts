@@ -3,7 +3,7 @@ import { perAccount, perAccountStore } from '@/core/account/perAccount'
 import { bareJid, isCabinRoom } from '@/core/jid'
 import { writerOf } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
-import { contactOf, personOf } from '@/core/session/contactOf'
+import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { pendingRecipients } from '@/crypto/screens/recipientsReview'
 import { loadRoomRecipients } from '@/crypto/trust/roomRecipients'
@@ -12,31 +12,32 @@ import { beginReview } from '@/xmpp/rooms/roomReview'
 /** The groups in which something waits for the question about newcomers, each with what lets it go. */
 export const heldForNewcomers = perAccountStore<Record<string, () => void>>(() => ({}))
 
-/** By group: about whom the user was asked since he came to it. */
-const asked = perAccount(() => new Map<string, Set<string>>())
+/** By group: the people whom the user was shown since he came there. Whoever puts them off isn't asked with each text. */
+const shown = perAccount(() => new Map<string, readonly string[]>())
 
-/** Whoever comes to the group anew may be asked anew. */
-export const forgetAsked = (room: string): void => void asked().delete(bareJid(room))
+/** From now on the list of these people holds what waits. */
+export function noteShown(room: string, people: readonly string[]): void {
+  shown().set(bareJid(room), people)
+  letGo(room)
+}
+
+/** Whoever comes back to the group may be asked anew. */
+export const forgetShown = (room: string): void => void shown().delete(bareJid(room))
 
 export const letGo = (room: string): void => heldForNewcomers.getState()[bareJid(room)]?.()
 
 /**
- * Whoever has spoken in a group since the user's last word awaits the next one, and so does a friend who has just come: it
- * waits for the question about them, which comes once. In a cabin that is asked beside the voice.
+ * Whoever has come into a group since awaits what the user sends there next: it waits for the question about him, which
+ * comes once. In a cabin that is asked beside the voice.
  */
-export function holdForNewcomers(chat: string, answered: readonly ReplyDraft[], isSmiley = false): void {
+export function holdForNewcomers(chat: string, to?: ReplyDraft): void {
   const [account, room] = [bareJid(useSession.getState().jid), bareJid(chat)]
   const contact = contactOf(room)
-  if (!isRoom(contact) || !contact?.mucJoined || isCabinRoom(room)) return
+  if (!isRoom(contact) || !contact?.mucJoined || isCabinRoom(room) || room in heldForNewcomers.getState()) return
   if (loadRoomRecipients(account, room).every((jid) => jid === account)) return // nobody reads, and the queue says so
-  const known = asked().get(room) ?? new Set()
-  const speakers = new Set(answered.map(writerOf))
-  const awaiting = pendingRecipients(account, room).filter(
-    (jid) => !known.has(jid) && (speakers.has(jid) || (!isSmiley && personOf(jid))),
-  )
-  if (awaiting.length === 0) return
-  asked().set(room, new Set([...known, ...awaiting]))
-  letGo(room)
+  const known = shown().get(room) ?? []
+  const newcomers = pendingRecipients(account, room).filter((jid) => !known.includes(jid))
+  if (to ? !newcomers.includes(writerOf(to) ?? '') : newcomers.length === 0) return
   const forget = () =>
     heldForNewcomers.setState((held) => Object.fromEntries(Object.entries(held).filter(([key]) => key !== room)), true)
   heldForNewcomers.setState({ [room]: beginReview(room, Infinity, forget) })

@@ -1,7 +1,6 @@
 import { perAccountStore } from '@/core/account/perAccount'
 import { isSignalModeMessage } from '@/core/protocol/signalIds'
 import type { ChatMessage } from '@/core/session/chatMessage'
-import { messagesWith } from '@/core/session/storedMessages'
 import { signal } from '@/core/signal'
 
 /** The message that the text being written answers. */
@@ -23,14 +22,5 @@ export const replyDraftStore = perAccountStore<ReplyDraftStore>((set) => ({
   clearReply: () => set({ reply: null }),
 }))
 
-/**
- * Told right before something is sent: its chat, and what it answers. Without a quote that is all that was said since the
- * user's last word. A smiley is for the writer alone.
- */
-export const answerLeaves = signal<[chat: string, answered: readonly ReplyDraft[], isSmiley?: boolean]>()
-
-/** Something without a quote is about to be sent there. */
-export function tellAnswer(chat: string): void {
-  const said = messagesWith(chat)
-  answerLeaves.tell(chat, said.slice(said.findLastIndex(({ mine }) => mine) + 1))
-}
+/** Told right before something is sent to a chat. `to`: a smiley, which only the writer of that text awaits. */
+export const answerLeaves = signal<[chat: string, to?: ReplyDraft]>()

@@ -1,4 +1,4 @@
-import { tellAnswer } from '@/chat/drafts/replyDraft'
+import { answerLeaves } from '@/chat/drafts/replyDraft'
 import { chatName } from '@/core/chatprefs/chatName'
 import { userErrorText } from '@/core/errorText'
 import { localPart } from '@/core/jid'
@@ -12,7 +12,7 @@ const OUTCOMES = { sent: 'отправлен', queued: 'ждёт отправк�
 export async function shareContact(shared: string, to: string): Promise<void> {
   const { sameAccount } = captureSession()
   try {
-    tellAnswer(to)
+    answerLeaves.tell(to)
     const result = await sendChatMessage(to, `Контакт: ${localPart(shared)}\nxmpp:${shared}`)
     if (sameAccount()) showToast(`Контакт «${chatName(shared)}» ${OUTCOMES[result]}: ${chatName(to)}`)
   } catch (error) {

@@ -1,8 +1,7 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { takeReply } from '@/chat/composer/sendComposed'
 import { holdForNewcomers } from '@/chat/drafts/heldForNewcomers'
-import { answerLeaves, replyDraftStore } from '@/chat/drafts/replyDraft'
+import { answerLeaves } from '@/chat/drafts/replyDraft'
 import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
 import { useSession } from '@/core/session/sessionStore'
 import { rememberDeviceIds } from '@/crypto/manager/deviceLists'
@@ -148,53 +147,37 @@ test('whoever lets a newcomer in hears that he won’t read the answer that he g
   expect(toasts()).toEqual(['Написанное раньше не прочитают: dima@kavinta.test.'])
 })
 
-test('whoever answers a newcomer who doesn’t read him is asked about him once, and the answer waits for that', () => {
+test('whoever has come since is asked about once before the next text, which waits for that; a smiley asks for its reader', () => {
   vi.useFakeTimers({ toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const wait = (ms: number) => act(() => void vi.advanceTimersByTime(ms))
-  const answer = (name: string) => {
+  const text = (name: string) => ({ id: name, from: room, to: room, body: 'Когда?', ts: 1, mine: false, mucNick: name })
+  const leaves = (smileyFor?: string) => {
     key('Enter')
-    const question = { id: `q-${name}`, from: room, to: room, body: 'Когда?', ts: 1, mine: false, mucNick: name }
-    replyDraftStore.getState().setReply({ ...question, authenticatedSender: `${name}@kavinta.test` })
-    act(() => void takeReply(room))
+    const to = smileyFor && { ...text(smileyFor), authenticatedSender: `${smileyFor}@kavinta.test` }
+    act(() => answerLeaves.tell(room, to || undefined))
     return Date.now()
   }
   saveRoomRecipients(anna, room, ['boris@kavinta.test'])
-  members('boris', 'dima', 'gleb')
-  answer('boris')
+  members('boris')
+  leaves()
+  members('boris', 'dima')
+  leaves('boris')
   expect(awaitsReview(room)).toBe(false)
-  const writtenAt = answer('dima')
+  const writtenAt = leaves()
   expect([dialog(), awaitsReview(room, writtenAt)]).toEqual([undefined, true])
   wait(2000)
   expect([dialog(), awaitsReview(room, writtenAt)]).toEqual([expect.stringContaining('dima'), true])
   press('Позже')
   expect(awaitsReview(room, writtenAt)).toBe(false)
-  answer('dima')
+  leaves()
   wait(2000)
   expect([dialog(), awaitsReview(room)]).toEqual([undefined, false])
-  const asks = { id: 'q', from: room, to: room, body: 'И я?', ts: 2, mine: false, mucNick: 'gleb' }
-  act(() => void useSession.getState().addMessages(room, [{ ...asks, authenticatedSender: 'gleb@kavinta.test' }]))
-  key('Enter')
-  act(() => void takeReply(room)) // without a quote
+  members('boris', 'dima', 'gleb')
+  leaves('gleb')
   wait(2000)
   wait(120_000) // he has left the computer
   expect([dialog(), awaitsReview(room)]).toEqual([expect.stringContaining('gleb'), false])
-})
-
-test('a friend who has come since is asked about before the next text, a stranger only once he has spoken', () => {
-  vi.useFakeTimers({ toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
-  saveRoomRecipients(anna, room, ['gleb@kavinta.test'])
-  const writes = () => {
-    key('Enter')
-    act(() => void takeReply(room))
-    act(() => void vi.advanceTimersByTime(2000))
-    return dialog() ?? ''
-  }
-  members('gleb', 'dima')
-  expect(writes()).toBe('')
-  members('gleb', 'dima', 'boris')
-  expect(writes()).toContain('Боря')
 })
 
 test('a «no» by a slip at the only newcomer stays in sight, and can be mended there', () => {

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { refreshMembers } from '@/chat/open/GroupMembersPanel'
-import { forgetAsked, heldForNewcomers, letGo } from '@/chat/drafts/heldForNewcomers'
+import { forgetShown, heldForNewcomers, letGo, noteShown } from '@/chat/drafts/heldForNewcomers'
 import { showToast } from '@/core/notify/toast'
 import { bareJid, conversationKey, isCabinRoom, sameBareJid } from '@/core/jid'
 import { isRoom } from '@/core/session/contact'
@@ -92,11 +92,11 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
     if (isHeld) setDue(true)
   }
   if (review && isDue) setDue(false)
-  const isOver = isHeld && (review !== undefined || !isOpen)
   useEffect(() => {
-    if (isOver) letGo(room) // from now on the list holds it
-  }, [room, isOver])
-  useEffect(() => () => forgetAsked(room), [room])
+    if (review) noteShown(room, review.ids)
+    else if (isHeld && !isOpen) letGo(room) // whom it waited for has gone
+  }, [room, review, isHeld, isOpen])
+  useEffect(() => () => forgetShown(room), [room])
   const ask = useEffectEvent(() => {
     setDue(false)
     if (!leftOut || isHeld) show()

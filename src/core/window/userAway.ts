@@ -12,7 +12,10 @@ const CLICKED_MS = 100
 let lastSignAt = Date.now()
 const returns = signal<[]>()
 
-export const isUserAway = (): boolean => Date.now() - lastSignAt > AWAY_MS
+/** He has come to the window, perhaps with the very press that he means for what he saw there. */
+let isArriving = false
+
+export const isUserAway = (): boolean => isArriving || Date.now() - lastSignAt > AWAY_MS
 
 /** It rang since then, and he touched nothing: nobody is there. */
 export function noteUnheard(since: number): void {
@@ -25,12 +28,10 @@ export const noteWrittenElsewhere = (): void => void (lastSignAt = -Infinity)
 /** Told when somebody may look at the page anew: once he is back after he was away, and when he comes to the window. */
 export const onUserBack = returns.subscribe
 
-/** He has come to the window, perhaps with the very press that he means for what he saw there. */
-let isArriving = false
 let resting: ReturnType<typeof setTimeout> | undefined
 
 function noteSign(): void {
-  const comesBack = isArriving || isUserAway()
+  const comesBack = isUserAway()
   clearTimeout(resting)
   isArriving = false
   lastSignAt = Date.now()
@@ -47,7 +48,7 @@ function restsFor(ms: number): void {
  * has pressed it, or his hand rests. Whoever scrolls is back at once, and begins where the list has gone.
  */
 function noteHand({ type, buttons }: PointerEvent): void {
-  if (!isArriving && !isUserAway()) return noteSign()
+  if (!isUserAway()) return noteSign()
   if (buttons) clearTimeout(resting)
   else restsFor(type === 'pointerup' ? CLICKED_MS : RESTS_MS)
 }
