@@ -1,10 +1,9 @@
-import { noteHeldText } from '@/chat/composer/heldTexts'
+import { sendElsewhere } from '@/chat/actions/sendElsewhere'
 import { answerLeaves } from '@/chat/drafts/replyDraft'
-import { openChat } from '@/chat/openChat'
 import { userErrorText } from '@/core/errorText'
 import { makeId } from '@/core/ids'
 import { bareJid, localPart } from '@/core/jid'
-import { showToast, type ToastOptions } from '@/core/notify/toast'
+import { showToast } from '@/core/notify/toast'
 import { holdPage } from '@/core/pageHolds'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { shortAuthor } from '@/core/session/roomAuthor'
@@ -14,12 +13,10 @@ import { fetchAttachmentAsFile } from '@/media/download/attachmentBytes'
 import { sendFiles } from '@/media/outbox/fileOutbox'
 import { noteFileGoes, noteFileSafe } from '@/media/outbox/lostFiles'
 import { sendVideoNoteMessage } from '@/media/outbox/videoNotes'
-import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
-import { awaitsReview } from '@/xmpp/rooms/roomReview'
-import { sendChatMessage } from '@/xmpp/sending/sendText'
 
 /** A file that doesn't leave waits in the pack of that chat, and goes by itself. */
 async function forwardAttachment(target: string, url: string, message: ChatMessage): Promise<void> {
+  answerLeaves.tell(target)
   const { fileName, mime, mediaKind: kind } = message
   const asked = { owner: bareJid(useSession.getState().jid), to: target, messageId: makeId('m') }
   const letPageGo = holdPage() // nothing of it is on this device yet
@@ -36,20 +33,7 @@ async function forwardText(target: string, message: ChatMessage, peerName: strin
   const inRoom = message.mine ? message.mucNick : message.mucNick && shortAuthor(message)
   const author = inRoom || localPart(message.from) || peerName || 'контакт'
   const text = message.body.trim() ? `↪ Переслано от ${author}:\n${message.body}` : `↪ Переслано от ${author}`
-  let opening = 'будет связь'
-  let action: ToastOptions['action']
-  const result = await sendChatMessage(target, text, {
-    onOmemoBlocked(copy) {
-      opening = 'откроется шифрование'
-      if (!(copy.id in useTextOutbox.getState().trustPending)) return
-      // It doesn't by itself: the other chat asks.
-      noteHeldText(copy)
-      opening = 'вы подтвердите устройства'
-      action = { label: 'Открыть чат', onClick: () => openChat(target) }
-    },
-  })
-  // What waits for the user's word about newcomers is told in its own notice.
-  if (result === 'queued' && !awaitsReview(target)) showToast(`Переслано – уйдёт, когда ${opening}`, { action })
+  const result = await sendElsewhere(target, text, 'Переслано')
   if (result === 'failed') showToast('Не переслалось – повтор по значку у сообщения')
 }
 
@@ -58,7 +42,6 @@ export async function forwardMessage(target: string, message: ChatMessage, peerN
   const { mediaUrl, mediaKind, retracted } = message
   if (retracted) return showToast(DELETED) // while the user chose to whom
   try {
-    answerLeaves.tell(target)
     if (mediaUrl && mediaKind !== 'text') await forwardAttachment(target, mediaUrl, message)
     else await forwardText(target, message, peerName)
   } catch (error) {

@@ -1,9 +1,11 @@
 import { heldForNewcomers } from '@/chat/drafts/heldForNewcomers'
 import { chatName } from '@/core/chatprefs/chatName'
+import { bareJid } from '@/core/jid'
 import { showToast } from '@/core/notify/toast'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
+import { isCurrentFileOwner, useFileOutbox } from '@/media/outbox/fileOutbox'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { openNotifiedChat } from '@/xmpp/ports'
@@ -12,9 +14,15 @@ import { awaitsApproval } from '@/xmpp/sending/roomReaders'
 /** The groups where a text waits for the user's word about who may read it: about newcomers, or about everybody there. */
 function unaskedGroups(): string[] {
   const account = useSession.getState().jid ?? ''
-  const unread = Object.entries(useTextOutbox.getState().stuck).flatMap(([chat, phase]) => {
-    const contact = phase === 'reader' ? contactOf(chat) : undefined
-    return isRoom(contact) && contact?.mucJoined && awaitsApproval(account, chat) ? [chat] : []
+  const texts = Object.entries(useTextOutbox.getState().stuck).flatMap(([chat, phase]) =>
+    phase === 'reader' ? chat : [],
+  )
+  const files = useFileOutbox
+    .getState()
+    .files.flatMap(({ owner, to }) => (isCurrentFileOwner(owner) ? bareJid(to) : []))
+  const unread = [...new Set([...texts, ...files])].filter((chat) => {
+    const contact = contactOf(chat)
+    return isRoom(contact) && contact?.mucJoined && awaitsApproval(account, chat)
   })
   return [...unread, ...Object.keys(heldForNewcomers.getState())]
 }
@@ -22,6 +30,7 @@ function unaskedGroups(): string[] {
 function onNews(listener: () => void): () => void {
   const stops = [
     useTextOutbox.subscribe(listener),
+    useFileOutbox.subscribe(listener),
     heldForNewcomers.subscribe(listener),
     useSession.subscribe((now, before) => {
       if (now.contacts !== before.contacts || now.activeJid !== before.activeJid) listener()

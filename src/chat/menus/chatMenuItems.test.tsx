@@ -38,9 +38,9 @@ it('shares somebody without the name that he has only here, and tells who got wh
   const send = vi.mocked(sendChatMessage).mockResolvedValueOnce('queued').mockResolvedValue('sent')
   useChatPrefs.getState().setNickname('anna@x.y', 'Анна-зануда')
   await shareContact('anna@x.y', 'home@groups.x.y')
-  expect(send).toHaveBeenCalledWith('home@groups.x.y', 'Контакт: anna\nxmpp:anna@x.y')
+  expect(send).toHaveBeenCalledWith('home@groups.x.y', 'Контакт: anna\nxmpp:anna@x.y', expect.anything())
   const told = () => toastRoot().querySelector('.toast:last-child .toast-text')?.textContent
-  expect(told()).toBe('Контакт «Анна-зануда» ждёт отправки: Дом')
+  expect(told()).toBe('Контакт «Анна-зануда» – уйдёт, когда будет связь')
   await shareContact('anna@x.y', 'home@groups.x.y')
   expect(told()).toBe('Контакт «Анна-зануда» отправлен: Дом')
 })

@@ -8,6 +8,10 @@ const HAND = ['pointermove', 'pointerdown', 'pointerup'] as const
 const RESTS_MS = 1000
 /** A phone's click comes later than the finger is lifted. */
 const CLICKED_MS = 100
+/** Whoever has marked words, or opened a menu at them, goes on with what stands there. */
+const HANDLES_MS = 5000
+const isHandling = (): boolean =>
+  document.getSelection()?.isCollapsed === false || document.querySelector('[role=menu]') !== null
 
 let lastSignAt = Date.now()
 const returns = signal<[]>()
@@ -40,7 +44,7 @@ function noteSign(): void {
 
 function restsFor(ms: number): void {
   clearTimeout(resting)
-  resting = setTimeout(noteSign, ms)
+  resting = setTimeout(noteSign, isHandling() ? HANDLES_MS : ms)
 }
 
 /**

@@ -30,7 +30,7 @@ export interface SendOptions {
   onOmemoBlocked?: (message: ChatMessage) => void
 }
 
-type SendResult = 'sent' | 'queued' | 'failed'
+export type SendResult = 'sent' | 'queued' | 'failed'
 
 /** More parts would push other messages out of the queue. */
 const MAX_PARTS = 20
