@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { chatWith } from './support/callPage'
+import { card, chatWith } from './support/callPage'
 import { createCabin, openSection } from './support/cabinScreens'
 import { confirmDevices } from './support/devices'
 import { allowWhoeverComes, enterGroup } from './support/groups'
@@ -43,6 +43,16 @@ test('a file from a new phone and an invitation to it say what they wait for, an
   await devices.getByRole('button', { name: 'Готово' }).click()
   await here.getByRole('alert').getByRole('button', { name: 'Открыть чат' }).click()
   await expect(here.getByRole('button', { name: 'Принять и сохранить' })).toBeVisible()
+
+  // What has time to be read doesn't lie over a call that fills the screen.
+  const lasting = phone.getByRole('alert').filter({ hasText: 'Вы вошли ещё на одном устройстве' })
+  await expect(lasting).toBeVisible()
+  await here.getByRole('button', { name: 'Позвонить', exact: true }).click()
+  await phone.getByRole('button', { name: 'Ответить', exact: true }).click()
+  await expect(card(phone)).toContainText('На линии', { timeout: 45_000 })
+  await expect(lasting).toBeHidden()
+  await card(phone).getByRole('button', { name: 'Положить трубку' }).click()
+  await expect(lasting).toBeVisible()
 })
 
 test('what a friend wrote to a lost phone opens on the new one once she confirmed it, and stays', async ({

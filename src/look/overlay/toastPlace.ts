@@ -47,7 +47,7 @@ let watcher: ResizeObserver | undefined
 /** The dialog that makes room for toasts. */
 let host: HTMLElement | undefined
 
-/** Their content may come later, or change under the toasts. */
+/** Their content may come later, or change under the toasts. A toast that stepped aside has no size until it is back. */
 function watch(elements: readonly Element[]): void {
   for (const element of watched)
     if (!elements.includes(element)) {
@@ -93,7 +93,7 @@ export function arrangeToasts(): void {
   if (!root || !first || !last) {
     host?.style.removeProperty(TOAST_ROOM)
     host = undefined
-    watch([])
+    watch(all)
     return
   }
   const covered = document.querySelectorAll<HTMLElement>(
@@ -120,5 +120,5 @@ export function arrangeToasts(): void {
     const inset = right - left > root.offsetWidth ? GAP : 0
     root.style.right = `${Math.max(2 * GAP, innerWidth - right + inset)}px`
   } else if (top !== undefined && top !== box.top) moveTo(top)
-  watch([root, ...obstacles])
+  watch([root, ...all, ...obstacles])
 }
