@@ -22,7 +22,7 @@ import { messagesWith } from '@/core/session/storedMessages'
 import { wait } from '@/core/wait'
 import { isUserAway } from '@/core/window/userAway'
 import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
-import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
+import { setDomain, setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 
 vi.mock('@/calls/sealing/openCallIq', async (original) => ({
   ...(await original<object>()),
@@ -332,6 +332,24 @@ test.each([
   useSession.getState().setReconnecting()
   await expect(startOutgoing(BORIS, ['audio'])).rejects.toThrow('Нет связи с сервером')
   expect(currentCall()).toBeNull()
+  setXmpp(null)
+})
+
+test('whoever calls on a line that answers no more reads so, and no call stays on the screen', async () => {
+  vi.useFakeTimers()
+  setDomain('kavinta.test')
+  setXmpp({ on() {}, removeListener() {}, send: () => Promise.resolve() } as unknown as XmppClient)
+  const told: string[] = []
+  const leave = onCallEvent((event) => {
+    if (event.type === 'state') told.push(event.session.state)
+    else if (event.type === 'toast') told.push(event.message)
+  })
+  const calling = startOutgoing(BORIS, ['audio'])
+  await vi.advanceTimersByTimeAsync(6000)
+  await calling
+  leave()
+  vi.useRealTimers()
+  expect(told).toEqual(['proposing', 'ended', 'Нет связи с сервером. Позвоните, когда она вернётся'])
   setXmpp(null)
 })
 

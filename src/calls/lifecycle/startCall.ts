@@ -11,8 +11,8 @@ import { notifyJingle } from '@/calls/jingle/sendJingle'
 import { type Call, newCall, untilOver } from '@/calls/lifecycle/call'
 import { type CallStep, callStep, proposal, sendCallMessage, sendCallNotice } from '@/calls/lifecycle/callMessages'
 import type { CallMedia } from '@/calls/lifecycle/callSession'
-import { NO_LINE, takeVoice } from '@/calls/lifecycle/callVoice'
-import { emit, isGoing, liveCall, setCurrentCall, setState } from '@/calls/lifecycle/currentCall'
+import { LineBroke, NO_LINE, takeVoice } from '@/calls/lifecycle/callVoice'
+import { emit, endLocally, isGoing, liveCall, setCurrentCall, setState, toast } from '@/calls/lifecycle/currentCall'
 import { failCall } from '@/calls/lifecycle/endCall'
 import { repeatWithEachLine, sayAgain } from '@/calls/lifecycle/lastWord'
 import { armNoAnswer, isUnanswered } from '@/calls/lifecycle/noAnswer'
@@ -130,6 +130,11 @@ async function ring(call: Call, client: XmppClient): Promise<void> {
     const message = errorText(error)
     log.error('call', 'startOutgoing failed', error)
     callReport('error', 'не удалось начать звонок:', message)
+    if (error instanceof LineBroke) {
+      // As for whoever knows before he calls: nothing stays over the chats once the line is back.
+      endLocally(call, 'ended')
+      return toast(message)
+    }
     if (proposed) void withdraw()
     failCall(call, message)
     emit({ type: 'error', message })
