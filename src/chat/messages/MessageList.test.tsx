@@ -441,6 +441,26 @@ it('asks for more also when its page came above texts that were there before', (
   expect(useSession.getState().mamLoading[peer]).toBe(true)
 })
 
+it.each([
+  ['six calls', 'the text below them', 6, true],
+  ['a call', 'the texts below it, which fill the view', 1, false],
+])('where the page brought, of %s, only %s: asks for what lies between calls in view', (_, __, calls, asks) => {
+  const answer = new Promise(() => {})
+  setXmpp({ on: () => {}, removeListener: () => {}, iqCaller: { request: () => answer } } as unknown as XmppClient)
+  onTestFinished(() => setXmpp(null))
+  const all = Array.from({ length: 7 }, (_, ts) => message(`${ts}`, { ts, ...(ts < calls && { callEvent: 'missed' }) }))
+  unmount()
+  const { setMamMeta } = useSession.getState()
+  setMamMeta(peer, { mamLoaded: false, mamComplete: false })
+  unmount = mount(<MessageList messages={all} peerJid={peer} peerName="Анна" />)
+  const area = document.querySelector('[role="log"]')!
+  layOut(area)
+  area.scrollTop = 1000
+  act(() => setMamMeta(peer, { mamLoaded: true }))
+  act(() => void vi.advanceTimersByTime(100))
+  expect(Boolean(useSession.getState().mamLoading[peer])).toBe(asks)
+})
+
 it('is walked by the arrows, and Enter opens the menu of a message', () => {
   document.querySelector<HTMLElement>('[role="log"]')!.focus()
   for (const key of ['ArrowUp', 'ArrowUp', 'ArrowUp', 'ArrowDown']) press(key)

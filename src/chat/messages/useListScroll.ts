@@ -308,8 +308,15 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     log.debug('mam', 'scroll load older', { peer, more })
     if (more) setPages((count) => count + 1)
   }
+  /** Calls are kept on the device. What was said between those above the oldest text is still in the archive. */
+  const seesLoneCalls = () => {
+    if (!messages[0]?.callEvent) return false
+    const text = messages.find(({ callEvent }) => !callEvent)
+    const top = text ? rowTop(area.current!, messageIdentity(text)) : Infinity
+    return top !== undefined && top > area.current!.getBoundingClientRect().top
+  }
   const loadAtTop = useEffectEvent(() => {
-    if (first === 0 && area.current!.scrollTop < ARCHIVE_PX) void loadOlder()
+    if ((first === 0 && area.current!.scrollTop < ARCHIVE_PX) || seesLoneCalls()) void loadOlder()
   })
   // A page that brought nothing new leaves the view at the top, where no scroll would ask for the next one.
   useEffect(() => {
@@ -385,10 +392,16 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     loadAtTop()
   })
 
+  /** The start reads a page of each chat too, and nobody scrolls when it ends. */
+  const loadAmongCalls = useEffectEvent(() => {
+    if (area.current && loaded && seesLoneCalls()) void loadOlder()
+  })
+
   useEffect(() => {
     const frame = requestAnimationFrame(() => {
       drawAhead()
       dropOldest()
+      loadAmongCalls()
     })
     return () => cancelAnimationFrame(frame)
   }, [messages, first, end])
