@@ -110,7 +110,9 @@ export class Program {
         hasFocus: () => this.isFront,
         hidden: false,
         visibilityState: 'visible',
+        querySelector: () => null,
         querySelectorAll: () => [],
+        getSelection: () => null,
       }),
       navigator: { locks: disk.locks.asPageSeesThem(this), onLine: true, geolocation: this.gps },
     }
