@@ -22,6 +22,15 @@ async function inGroup(person: Someone, name: string): Promise<Page> {
   return page
 }
 
+/** Two who let each other read, in a new group. */
+async function twoInGroup(founder: Someone, friend: Someone): Promise<{ name: string; here: Page; there: Page }> {
+  const name = `Семья ${founder.name}`
+  const here = await inGroup(founder, name)
+  const there = await inGroup(friend, name)
+  for (const page of [here, there]) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  return { name, here, there }
+}
+
 test('what is written before its readers ever came waits for them', async ({ people }) => {
   const [anna, boris] = await people('anna', 'boris')
   const name = `Дача ${anna.name}`
@@ -99,10 +108,7 @@ test('a stranger in a group reads nothing unless he is let in; a friend is let i
   test.slow() // three browsers
   const [anna, boris, vera] = await people('anna', 'boris', 'vera')
   const [gleb] = await people('gleb')
-  const name = `Семья ${anna.name}`
-  const here = await inGroup(anna, name)
-  const there = await inGroup(boris, name)
-  for (const page of [here, there]) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  const { name, here, there } = await twoInGroup(anna, boris)
   const room = `семья-${anna.jid.replace('@', '@groups.')}`
 
   const stranger = await gleb.connects()
@@ -142,10 +148,7 @@ test('a stranger in a group reads nothing unless he is let in; a friend is let i
 test('whoever answers a newcomer is asked about him first, and the newcomer reads the answer', async ({ people }) => {
   test.slow() // three browsers
   const [anna, boris, vera] = await people('anna', 'boris', 'vera')
-  const name = `Семья ${anna.name}`
-  const here = await inGroup(anna, name)
-  const there = await inGroup(boris, name)
-  for (const page of [here, there]) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  const { name, here, there } = await twoInGroup(anna, boris)
   await write(here, 'Всем привет')
   await expect(there.getByRole('log').getByText('Всем привет')).toBeVisible()
 
@@ -162,10 +165,7 @@ test('whoever answers a newcomer is asked about him first, and the newcomer read
 test('what is forwarded into a group waits for the question about a friend who has come since', async ({ people }) => {
   test.slow() // three browsers
   const [anna, boris, vera] = await people('anna', 'boris', 'vera')
-  const name = `Семья ${anna.name}`
-  const here = await inGroup(anna, name)
-  const there = await inGroup(boris, name)
-  for (const page of [here, there]) await page.getByRole('button', { name: 'Разрешить всем' }).click()
+  const { name, here, there } = await twoInGroup(anna, boris)
   await rowOf(here, 'Избранное').click()
   await write(here, 'Лесная, 3')
   const far = await inGroup(vera, name)

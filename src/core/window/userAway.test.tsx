@@ -28,4 +28,8 @@ test('whoever comes to the window is there only once the press that brought him 
   expect(seen()).toEqual([true, 1])
   vi.advanceTimersByTime(100)
   expect(seen()).toEqual([false, 2])
+
+  window.dispatchEvent(new Event('focus')) // what stands open from before holds nothing up
+  vi.advanceTimersByTime(100)
+  expect(seen()).toEqual([false, 3])
 })

@@ -10,8 +10,6 @@ const RESTS_MS = 1000
 const CLICKED_MS = 100
 /** Whoever has marked words, or opened a menu at them, goes on with what stands there. */
 const HANDLES_MS = 5000
-const isHandling = (): boolean =>
-  document.getSelection()?.isCollapsed === false || document.querySelector('[role=menu]') !== null
 
 let lastSignAt = Date.now()
 const returns = signal<[]>()
@@ -33,11 +31,17 @@ export const noteWrittenElsewhere = (): void => void (lastSignAt = -Infinity)
 export const onUserBack = returns.subscribe
 
 let resting: ReturnType<typeof setTimeout> | undefined
+/** Whether he has pressed something since he came. What was marked before that tells nothing. */
+let hasPressed = false
+
+const isHandling = (): boolean =>
+  hasPressed && (document.getSelection()?.isCollapsed === false || document.querySelector('[role=menu]') !== null)
 
 function noteSign(): void {
   const comesBack = isUserAway()
   clearTimeout(resting)
   isArriving = false
+  hasPressed = false
   lastSignAt = Date.now()
   if (comesBack) returns.tell()
 }
@@ -53,8 +57,10 @@ function restsFor(ms: number): void {
  */
 function noteHand({ type, buttons }: PointerEvent): void {
   if (!isUserAway()) return noteSign()
-  if (buttons) clearTimeout(resting)
-  else restsFor(type === 'pointerup' ? CLICKED_MS : RESTS_MS)
+  if (buttons) {
+    hasPressed = true
+    clearTimeout(resting)
+  } else restsFor(type === 'pointerup' ? CLICKED_MS : RESTS_MS)
 }
 
 if (typeof window !== 'undefined') {
