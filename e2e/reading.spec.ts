@@ -364,6 +364,7 @@ test('whoever comes back presses what he saw there, and is led to what he has mi
     ['Среда', (target: Locator) => tap(page, target)],
     ['Четверг', click],
   ] as const) {
+    await page.waitForTimeout(1000) // else the leap would carry the last press with it, and nobody be away
     await page.clock.fastForward(125_000)
     const texts = Array.from({ length: 30 }, (_, n) => `${day} ${n + 1}`)
     const address = `https://kavinta.test/${day.length}`
