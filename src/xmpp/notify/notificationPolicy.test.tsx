@@ -17,6 +17,7 @@ import {
 import { androidNotifications, isScreenShown } from '@/xmpp/ports'
 import type { ParsedMessage } from '@/xmpp/receiving/parsedMessage'
 import { resetAccountState } from '@/xmpp/session/accountReset'
+import { rememberBlobUrl } from '@/xmpp/sending/sentPreviews'
 import { plug } from '@/xmpp/testing/plug'
 import { wireMessaging } from '@/xmpp/wiring'
 
@@ -195,6 +196,8 @@ test('whoever has touched nothing for two minutes, or writes on another device, 
   expect(await isViewing(peer)).toBe(true)
   const written = { peerJid: 'pavel@kavinta.test', body: 'Еду', mine: true, fromArchive: false }
   await comes({ ...written, inserted: false }) // here, and it came back from a group
+  rememberBlobUrl('photo', 'blob:photo')
+  await comes({ ...written, id: 'photo', inserted: true }) // likewise, before the server's word that it has left
   expect(await isViewing(peer)).toBe(true)
   await comes({ ...written, inserted: true })
   expect(await isViewing(peer)).toBe(false)

@@ -18,6 +18,7 @@ import { findStoredMessage } from '@/core/session/storedMessages'
 import { wait } from '@/core/wait'
 import { isUserAway, noteWrittenElsewhere } from '@/core/window/userAway'
 import { captureSession } from '@/xmpp/client/captureSession'
+import { getBlobUrl } from '@/xmpp/sending/sentPreviews'
 import { androidNotifications, encryption, isScreenShown, openNotifiedChat } from '@/xmpp/ports'
 import { isChatOnScreen, isChatVisible } from '@/xmpp/notify/chatVisibility'
 import {
@@ -203,7 +204,9 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
   const peer = bareJid(message.peerJid)
   const { id, body, mine, fromArchive, inserted } = message
   if (mine && !fromArchive) noteUse(peer)
-  if (mine && !fromArchive && inserted) noteWrittenElsewhere()
+  // A photo from here may come back from its group before it was added.
+  const isFromHere = !inserted || getBlobUrl(id ?? '') !== undefined
+  if (mine && !fromArchive && !isFromHere) noteWrittenElsewhere()
   if (mine || fromArchive) return
   const { account: owner, sameAccount } = captureSession()
   if ((await isReadElsewhere(peer, id)) || !sameAccount()) return
