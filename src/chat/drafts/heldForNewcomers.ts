@@ -1,6 +1,7 @@
 import type { ReplyDraft } from '@/chat/drafts/replyDraft'
 import { perAccount, perAccountStore } from '@/core/account/perAccount'
 import { bareJid, isCabinRoom } from '@/core/jid'
+import { holdPage } from '@/core/pageHolds'
 import { writerOf } from '@/core/session/chatMessage'
 import { isRoom } from '@/core/session/contact'
 import { contactOf } from '@/core/session/contactOf'
@@ -38,7 +39,10 @@ export function holdForNewcomers(chat: string, to?: ReplyDraft): void {
   const known = shown().get(room) ?? []
   const newcomers = pendingRecipients(account, room).filter((jid) => !known.includes(jid))
   if (to ? !newcomers.includes(writerOf(to) ?? '') : newcomers.length === 0) return
-  const forget = () =>
+  const letPageGo = holdPage() // whoever closes it now would say nothing to anybody
+  const forget = () => {
+    letPageGo()
     heldForNewcomers.setState((held) => Object.fromEntries(Object.entries(held).filter(([key]) => key !== room)), true)
+  }
   heldForNewcomers.setState({ [room]: beginReview(room, Infinity, forget) })
 }

@@ -1,6 +1,7 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { holdForNewcomers } from '@/chat/drafts/heldForNewcomers'
+import { letGo } from '@/chat/drafts/heldForNewcomers'
 import { answerLeaves } from '@/chat/drafts/replyDraft'
 import { GroupRecipientsGate } from '@/chat/widgets/GroupRecipientsGate'
 import { useSession } from '@/core/session/sessionStore'
@@ -143,7 +144,7 @@ test('whoever lets a newcomer in hears that he won’t read the answer that he g
   const afterLook = performance.now() + 2000 // sooner, a press may be for what stood there before
   const clock = vi.spyOn(performance, 'now').mockReturnValue(afterLook)
   onTestFinished(() => clock.mockRestore())
-  send(document.querySelector('li:last-child button')!, new MouseEvent('click', { bubbles: true }))
+  send(document.querySelector('li button')!, new MouseEvent('click', { bubbles: true }))
   expect(toasts()).toEqual(['Написанное раньше не прочитают: dima@kavinta.test.'])
 })
 
@@ -180,6 +181,20 @@ test('whoever has come since is asked about once before the next text, which wai
   expect([dialog(), awaitsReview(room)]).toEqual([expect.stringContaining('gleb'), false])
 })
 
+test.each([
+  ['another tab at a computer lets', false, true],
+  ['a pocket, where the page may fall asleep, doesn’t let', true, false],
+])('%s the text wait for the question about a newcomer', (_, isPhone, waits) => {
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: isPhone } as MediaQueryList)
+  onTestFinished(() => void vi.restoreAllMocks())
+  saveRoomRecipients(anna, room, ['boris@kavinta.test'])
+  members('boris', 'dima')
+  act(() => answerLeaves.tell(room, undefined))
+  onTestFinished(() => letGo(room))
+  expect(awaitsReview(room)).toBe(waits)
+})
+
 test('a «no» by a slip at the only newcomer stays in sight, and can be mended there', () => {
   saveRoomRecipients(anna, room, ['gleb@kavinta.test'])
   members('boris', 'gleb')
@@ -191,7 +206,7 @@ test('a «no» by a slip at the only newcomer stays in sight, and can be mended 
   expect(dialog()).toBeUndefined()
   members('boris', 'dima', 'gleb')
   press('Проверить участников')
-  send(document.querySelector('li:nth-child(2) button:last-child')!, new MouseEvent('click', { bubbles: true }))
+  send(document.querySelector('li:first-child button:last-child')!, new MouseEvent('click', { bubbles: true }))
   press('Готово')
   expect(document.querySelector('.composer-gate')).toBeNull()
 })

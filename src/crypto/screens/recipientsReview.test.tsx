@@ -28,8 +28,8 @@ beforeEach(() => {
 test('who is away keeps his keys when somebody new is allowed', () => {
   useSession.getState().setMucOccupant(room, 'Дора', true, `${dora}/1`)
   expect(groupRecipientsReview(anna, room).members.map(({ jid, word, away }) => [jid, word, away])).toEqual([
-    [boris, 'allowed', true],
     [dora, 'met', false],
+    [boris, 'allowed', true],
   ])
 })
 
@@ -47,9 +47,9 @@ test('who came while the question was open comes into it after the last decision
   act(() => enter(vera))
   act(() => question.decide(dora, true))
   const asked = [
+    [vera, 'met'],
     [boris, 'allowed'],
     [dora, 'allowed'],
-    [vera, 'met'],
   ]
   expect(words()).toEqual(asked)
   act(() => question.decide(vera, true))

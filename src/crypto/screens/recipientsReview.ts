@@ -44,7 +44,9 @@ function readersAmong(room: string, asked: ReturnType<typeof askedAbout>): strin
   ]
 }
 
-/** Whoever was refused stands below. */
+/** Whom the question is about stands first: the others may fill a phone's screen. */
+const ORDER: readonly ApprovalMember['word'][] = ['met', 'allowed', 'refused']
+
 export function groupRecipientsReview(account: string, room: string): RecipientsReview {
   const { contacts } = useSession.getState()
   const asked = askedAbout(account, room)
@@ -57,7 +59,7 @@ export function groupRecipientsReview(account: string, room: string): Recipients
   }))
   return {
     ids: [...asked.keys()],
-    members: members.toSorted((a, b) => +(a.word === 'refused') - +(b.word === 'refused')),
+    members: members.toSorted((a, b) => ORDER.indexOf(a.word) - ORDER.indexOf(b.word)),
   }
 }
 

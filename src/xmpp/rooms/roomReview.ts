@@ -1,5 +1,6 @@
 import { onAnnounced } from '@/core/appBus'
 import { bareJid, sameBareJid } from '@/core/jid'
+import { typesOnScreen } from '@/core/platform/detect'
 import { serverNow } from '@/core/serverTime'
 import { flushFileOutbox } from '@/xmpp/ports'
 
@@ -47,12 +48,14 @@ export function beginReview(room: string, since = serverNow(), onEnd?: () => voi
   }
 }
 
+/** At a computer another tab is no pocket. */
+const isInPocket = () => globalThis.document?.hidden === true && typesOnScreen()
+
 /**
  * Whether a message that was written at that time must wait for the end of the review. A phone that is put away right
  * after an answer may sleep for hours: then it leaves at once.
  */
 export const awaitsReview = (room: string, ts = 0): boolean =>
   [...reviews].some(
-    (review) =>
-      review.room === bareJid(room) && ts < review.since && (review.hasDecided || !globalThis.document?.hidden),
+    (review) => review.room === bareJid(room) && ts < review.since && (review.hasDecided || !isInPocket()),
   )
