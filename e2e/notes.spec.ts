@@ -20,6 +20,12 @@ async function writeNote(page: Page, title: string, text: string) {
   await page.keyboard.insertText(text)
 }
 
+const storeNotes = (page: Page, account: string, notes: object[]) =>
+  page.evaluate(([key, vault]) => localStorage.setItem(key, vault), [
+    `tremzor.zozazud.v1:${account}`,
+    JSON.stringify({ v: 1, notes, trash: [] }),
+  ] as const)
+
 test('thoughts link to each other, come from files and leave as files', async ({ people }) => {
   const [anna] = await people('anna')
   const page = await anna.opens()
@@ -85,15 +91,47 @@ test('thoughts link to each other, come from files and leave as files', async ({
   await expect.poll(async () => (await titleOf(page).boundingBox())?.height).toBeGreaterThan(28)
 })
 
+test('a long note is found as it was left, also where its list had hidden it', async ({ people }) => {
+  const [anna] = await people('anna')
+  const page = await anna.opens()
+  await signIn(page, anna)
+  await storeNotes(page, anna.jid, [
+    { id: 'long', title: 'Диссертация', body: 'Глава о сороках.\n'.repeat(1000), updated: 2 },
+    { id: 'short', title: 'Короткая', body: 'раз', updated: 1 },
+  ])
+  await openNotes(page)
+  await textOf(page).evaluate((area: HTMLTextAreaElement) => {
+    area.setSelectionRange(9000, 9000)
+    area.scrollTo(0, 6000)
+  })
+  const place = () => textOf(page).evaluate((area: HTMLTextAreaElement) => [area.selectionStart, area.scrollTop])
+  const row = (name: RegExp) => page.getByRole('region', { name: 'Проводник заметок' }).getByRole('button', { name })
+  await row(/^Короткая/).click()
+  await expect.poll(place).toEqual([0, 0])
+  await row(/^Диссертация/).click()
+  await expect.poll(place).toEqual([9000, 6000])
+
+  await page.setViewportSize({ width: 700, height: 600 })
+  await page.getByRole('button', { name: 'К заметкам' }).click()
+  await row(/^Короткая/).click()
+  await page.getByRole('button', { name: 'К заметкам' }).click()
+  await page.getByRole('button', { name: 'Чаты', exact: true }).click()
+  await page.getByRole('button', { name: 'Сервисы' }).click()
+  await openNotes(page)
+  await row(/^Диссертация/).click()
+  await expect.poll(place).toEqual([9000, 6000])
+  await page.getByRole('button', { name: 'К заметкам' }).click()
+  await row(/^Диссертация/).press('Enter')
+  await expect(textOf(page)).toBeFocused()
+  expect((await place())[0]).toBe(9000) // the keyboard goes on there
+})
+
 test('above a long list its tags stay in view, and it goes on before one has reached its end', async ({ people }) => {
   const [anna] = await people('anna')
   const page = await anna.opens()
   await signIn(page, anna)
   const notes = Array.from({ length: 120 }, (_, n) => ({ id: `n${n}`, title: `Запись ${n}`, body: '#дом', updated: n }))
-  await page.evaluate(([account, vault]) => localStorage.setItem(`tremzor.zozazud.v1:${account}`, vault), [
-    anna.jid,
-    JSON.stringify({ v: 1, notes, trash: [] }),
-  ] as const)
+  await storeNotes(page, anna.jid, notes)
   await openNotes(page)
   const rows = page.locator('.notes-hits li')
   await expect(rows.first()).toBeVisible()

@@ -28,7 +28,7 @@ const Hit = memo(function Hit({ id, title, folder, snippet, selected }: HitProps
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || workspace.state.mode !== 'source') return
     event.preventDefault()
-    openNote(workspace, id, { start: 0, end: 0 })
+    openNote(workspace, id, {})
   }
   return (
     <li onKeyDown={onKeyDown}>

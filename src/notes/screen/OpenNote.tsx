@@ -18,6 +18,7 @@ import {
 } from '@/notes/screen/noteActions'
 import { saveStateText } from '@/notes/screen/saveStateText'
 import { NotesHelp } from '@/notes/screen/NotesHelp'
+import { useNotePlace } from '@/notes/screen/useNotePlace'
 import {
   isStorageBlocked,
   isWritingBlocked,
@@ -104,12 +105,12 @@ function Title({ note, onEnter }: { note: Note; onEnter: () => void }) {
   )
 }
 
-/** Selects a piece of the text and shows it: the text is as high as it is long, and the browser scrolls to none of it. */
-function showSelection(area: HTMLTextAreaElement, start: number, end: number): void {
+/** Goes to where the caret is: the text is as high as it is long, and the browser scrolls to none of it. */
+function enterText(area: HTMLTextAreaElement): void {
   area.focus()
-  area.setSelectionRange(start, end)
   const page = area.scrollHeight > area.clientHeight ? area : area.closest('.notes-page')!
-  const line = area.getBoundingClientRect().top + lineBottomAt(area, start) - page.getBoundingClientRect().top
+  const at = lineBottomAt(area, area.selectionStart)
+  const line = area.getBoundingClientRect().top + at - page.getBoundingClientRect().top
   if (line < 0 || line > page.clientHeight) page.scrollTop += line - page.clientHeight / 2
 }
 
@@ -119,16 +120,18 @@ function NoteView({ note }: { note: Note }) {
   const mode = useShown((state) => state.mode)
   const blocked = useShown(isWritingBlocked)
   const selection = useShown((state) => state.selection)
-  const text = useRef<HTMLTextAreaElement>(null)
+  const { page, text } = useNotePlace(note.id)
   const folders = useMemo(() => listFolders(notes), [notes])
   const onWikiLink = useCallback((target: string) => followLink(workspace, target), [workspace])
 
   useEffect(() => {
     if (selection?.id !== note.id || mode !== 'source' || !text.current) return
     const { start, end } = selection
-    showSelection(text.current, toShownPosition(note.body, start), toShownPosition(note.body, end))
+    if (start !== undefined && end !== undefined)
+      text.current.setSelectionRange(toShownPosition(note.body, start), toShownPosition(note.body, end))
+    enterText(text.current)
     workspace.show({ selection: undefined })
-  }, [selection, note, mode, workspace])
+  }, [selection, note, mode, text, workspace])
 
   const setMode = (next: WorkspaceState['mode']) => {
     if (next === 'source' || workspace.commitTitle()) workspace.show({ mode: next })
@@ -141,7 +144,7 @@ function NoteView({ note }: { note: Note }) {
           {lengthFormat.format(note.body.length)} {wordFor(note.body.length, 'знак', 'знака', 'знаков')}
         </span>
       </div>
-      <div className="notes-page">
+      <div ref={page} className="notes-page">
         <Title note={note} onEnter={() => text.current?.focus()} />
         {blocked ? (
           note.folder && <p className="notes-folder">{note.folder}</p>

@@ -17,10 +17,11 @@ import {
 } from '@/notes/store/vaultStore'
 import { renameNote } from '@/notes/text/renameNote'
 
+/** Where one goes on in a note's text: without a start where he left it. */
 export interface TextSelection {
   id: string
-  start: number
-  end: number
+  start?: number
+  end?: number
 }
 
 export interface WorkspaceState {
