@@ -69,6 +69,7 @@ export function wireEncryption(): void {
     isRefusedWriting,
     awaitsDecision,
     isTrusted: isTrustedDevice,
+    untrustedDevices: (jid) => knownDeviceIds(jid).filter((id) => !isTrustedDevice(jid, id)),
     hasNoDevices: (jid) => isDeviceListAnswered(jid) && knownDeviceIds(jid).length === 0,
     maybeAutoRepair,
   })

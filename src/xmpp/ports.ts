@@ -122,6 +122,8 @@ export const encryption = ports({
   awaitsDecision: (_jid: string, _device: number): boolean => false,
   /** Whether messages are encrypted for the device: it is confirmed, or was there from the start. */
   isTrusted: (_jid: string, _device: number): boolean => false,
+  /** Those of his devices for which they aren't. */
+  untrustedDevices: (_jid: string): number[] => [],
   /** Whether his server says that he has none: nothing can be encrypted for him, perhaps for ever. */
   hasNoDevices: (_jid: string): boolean => false,
   maybeAutoRepair: (

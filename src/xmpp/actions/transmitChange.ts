@@ -20,6 +20,7 @@ import { ConnectionChanged, DeliveryRefused, NoReadersYet, ReaderAway } from '@/
 import type { MessageChange, OutboxItem } from '@/xmpp/outbox/outboxItems'
 import type { MarkWireAttempted } from '@/xmpp/outbox/textOutbox'
 import { control, ControlNotSealed, encryption, type EncryptOptions, type Sealed } from '@/xmpp/ports'
+import { noteLeftOut } from '@/xmpp/sending/lateReaders'
 import { findOwnMessage, ownMessageRecord } from '@/xmpp/sending/ownMessages'
 import { sendConfirmed } from '@/xmpp/sending/sendConfirmed'
 import { originIdChild } from '@/xmpp/sending/textStanza'
@@ -117,7 +118,9 @@ export const transmitChange = (item: QueuedChange, markWireAttempted: MarkWireAt
       throw reacts && type === 'chat' && error instanceof DeliveryRefused ? new ReaderAway(error.message) : error
     })
     log.info('msg', 'change sent', { kind: change.kind, peer, targetId: change.targetId })
-    if (sameAccount()) applyOwnChange(item)
+    if (!sameAccount()) return
+    if (reacts && type === 'groupchat') noteLeftOut(account, peer, change.targetId)
+    applyOwnChange(item)
   })
 
 /** The others have it: from now on it counts here too, also for older copies of the message that the archive brings. */

@@ -20,6 +20,7 @@ import { encryption } from '@/xmpp/ports'
 import { awaitsReview } from '@/xmpp/rooms/roomReview'
 import { isMucSendReady } from '@/xmpp/rooms/roomState'
 import { ensureContact } from '@/xmpp/roster/roster'
+import { reactForLateReaders } from '@/xmpp/sending/lateReaders'
 import { findOwnMessage, ownMessageRecord } from '@/xmpp/sending/ownMessages'
 import { sendProgressStore } from '@/xmpp/sending/sendProgress'
 import { transmitEncryptedText } from '@/xmpp/sending/transmitText'
@@ -161,6 +162,7 @@ function create(): TextOutbox {
     // A group's messages may wait for any of its members.
     const chats = new Set(outbox.items().map(({ to }) => to))
     for (const chat of chats) if (peers.has(chat) || isRoomJid(chat)) outbox.wakeWaiting(chat)
+    reactForLateReaders(bareJid(session().jid))
   })
   if (typeof window !== 'undefined')
     window.addEventListener('storage', ({ key, newValue }) => {
