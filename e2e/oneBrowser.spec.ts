@@ -87,7 +87,6 @@ test('a text from a second tab leaves through the first one, which has the keys;
   await field(second).fill('Буду в семь')
   await field(second).press('Enter')
   const answer = (page: Page) => page.getByRole('article').filter({ hasText: 'Буду в семь' })
-  await answer(first).getByRole('button', { name: 'Варианты отправки' }).click()
   await confirmDevices(first)
   await expect(answer(there)).toBeVisible()
   await expect(answer(second).getByRole('img', { name: /На сервере|Доставлено|Прочитано/ })).toBeVisible()

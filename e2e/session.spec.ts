@@ -59,7 +59,6 @@ test('a text waits through a reload and for the peer’s devices, and then leave
   await page.getByRole('button', { name: boris.name }).click()
   await expect(page.getByText('Сообщение ждёт проверки устройств')).toBeVisible()
   expect(observer.received.join()).not.toContain('<body')
-  await page.getByRole('button', { name: 'Варианты отправки' }).click()
   await confirmDevices(page)
 
   const wire = (await observer.receives(/<payload/)).replace(/(<encrypted).*<\/encrypted>/, '$1/>')

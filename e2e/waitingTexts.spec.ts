@@ -81,7 +81,7 @@ test('a text to a friend who never signed in is marked in the list, and leads to
   await signIn(there, boris)
   const notice = here.getByRole('alert').filter({ hasText: `${boris.name} уже здесь. Сверьте отпечаток` })
   await expect(row.getByRole('img', { name: 'Ждём подтверждения устройств' })).toBeVisible()
-  await notice.getByRole('button', { name: 'Сверить' }).click()
+  await notice.getByRole('button', { name: 'Проверить' }).click()
   await confirmDevices(here)
   await there.getByRole('button', { name: anna.name }).click()
   await expect(there.getByRole('log').getByText('Ты уже тут?')).toBeVisible()

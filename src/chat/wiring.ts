@@ -1,6 +1,5 @@
 import { accountReset, signOutSteps } from '@/core/account/accountReset'
-import { tellReaderCame } from '@/chat/actions/tellReaderCame'
-import { tellUnaskedGroups } from '@/chat/actions/tellUnaskedGroups'
+import { tellUnasked } from '@/chat/actions/tellUnasked'
 import { patchChatScreen } from '@/chat/chatScreenStore'
 import { isPlainChatMode as plainModeOf } from '@/chat/composer/plainChatMode'
 import { loadHintProverbs } from '@/chat/composer/pickHintProverb'
@@ -14,7 +13,6 @@ import { loadRequestedDevices } from '@/chat/menus/ContactDevices'
 import { afterStart } from '@/core/afterStart'
 import { openHistoryReceive } from '@/crypto/ports'
 import { loadAhead } from '@/look/controls/Late'
-import { readerCame } from '@/xmpp/outbox/appTextOutbox'
 import { isPlainChatMode } from '@/xmpp/ports'
 
 /** Plugs the chat screens into the session. */
@@ -24,8 +22,7 @@ export function wireChats(): void {
   signOutSteps.join(clearAllChatDrafts)
   isPlainChatMode.connect(plainModeOf)
   answerLeaves.subscribe(holdForNewcomers)
-  readerCame.subscribe(tellReaderCame)
-  tellUnaskedGroups()
+  tellUnasked()
   openHistoryReceive.connect(() => patchChatScreen({ historyMove: 'receive' }))
   afterStart.join(loadHintProverbs)
   afterStart.join(moveWallpapers)

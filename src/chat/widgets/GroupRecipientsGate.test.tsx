@@ -288,3 +288,18 @@ test('nobody is asked in mid-sentence, but in the next pause, and by no key that
   expect(dialog()).toBeUndefined()
   expect(document.body.textContent).toContain('Сообщение ждёт: подтвердите, кто его прочтёт')
 })
+
+test('the question comes again if a press closed it that was on its way to something else', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const pause = () => act(() => void vi.advanceTimersByTime(1600))
+  key('Shift')
+  members('boris')
+  pause()
+  const around = document.querySelector('[role=dialog]')!
+  send(around, new PointerEvent('pointerdown', { bubbles: true }))
+  send(around, new MouseEvent('click', { bubbles: true, detail: 1 }))
+  expect(dialog()).toBeUndefined()
+  pause()
+  expect(dialog()).toContain('Боря')
+})

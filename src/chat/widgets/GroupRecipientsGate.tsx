@@ -102,7 +102,10 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
     if (!leftOut || isHeld) show()
   })
   const isAsking = isDue && isInside && isOpen
-  useEffect(() => (isAsking ? askInPause(() => ask()) : undefined), [isAsking])
+  useEffect(() => {
+    const askAnew = () => setDue(true)
+    return isAsking ? askInPause(() => ask(), askAnew) : undefined
+  }, [isAsking])
 
   useEffect(() => {
     if (online && isMucSendReady(room)) refreshMembers(room)

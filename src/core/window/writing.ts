@@ -48,14 +48,28 @@ let isInterrupted = false
 /** Whether what comes up now had waited for a pause: nobody has asked for it. */
 export const cameInPause = (): boolean => isInterrupted
 
-/** Asks as soon as nobody is writing, talks or answers something else, which may be at once. The answer takes it back. */
-export function askInPause(ask: () => void): () => void {
+/** Nobody reads a question in less. */
+const READING_MS = 1000
+/** The last question that came in a pause. */
+let lastAsked = { at: -Infinity, askAnew: () => {} }
+
+/** A press has closed a question. If it was on its way to something else as that came up, the question counts as unasked. */
+export function notePassedBy(): void {
+  if (performance.now() - lastAsked.at < READING_MS) lastAsked.askAnew()
+}
+
+/**
+ * Asks as soon as nobody is writing, talks or answers something else, which may be at once. The answer takes it back.
+ * `askAnew`: for a question that a press closed before anybody could read it.
+ */
+export function askInPause(ask: () => void, askAnew = () => {}): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const look = () => {
     const wait = isDialogOpen() ? PAUSE_MS : timeToPause()
     if (wait > 0) timer = setTimeout(look, Math.min(wait, PAUSE_MS)) // a text that is sent ends the thought
     else {
       isInterrupted = true
+      lastAsked = { at: performance.now(), askAnew }
       ask()
     }
   }

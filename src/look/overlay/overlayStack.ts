@@ -1,6 +1,7 @@
 import { typesOnScreen } from '@/core/platform/detect'
 import { signal } from '@/core/signal'
 import { addBackHandler } from '@/core/window/backNavigation'
+import { notePassedBy } from '@/core/window/writing'
 import { arrangeToasts } from './toastPlace'
 
 /** What asks an overlay to close. It may decline by staying. */
@@ -54,6 +55,7 @@ export const MEANT_BESIDE = 'data-meant-beside'
 
 /** For a dialog that this press has closed. On a phone one taps beside it to put it away, wherever that is. */
 export function pressBeside({ clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>): void {
+  notePassedBy()
   if (typesOnScreen()) return
   setTimeout(() => document.elementFromPoint(clientX, clientY)?.closest<HTMLElement>(`[${MEANT_BESIDE}]`)?.click())
 }
@@ -68,6 +70,7 @@ function onClick(event: MouseEvent): void {
   if (typesOnScreen() && top.element.contains(target)) return
   event.stopPropagation()
   top.dismiss('press')
+  notePassedBy()
   setTimeout(() => open.includes(top) || pressAt(clientX, clientY))
 }
 

@@ -11,10 +11,16 @@ import { useShell } from '@/shell/main/shellStore'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { expectRoomHistory } from '@/xmpp/archive/roomCatchUp'
 import { setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
+import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
 import { handleChatMessage } from '@/xmpp/receiving/handleMessage'
 
 const [anna, boris, room] = ['anna@a.test', 'boris@a.test', 'club@groups.a.test']
-beforeAll(markReadWhileLooking)
+/** What those believe who hear of a change before the reading does. */
+let seesBoris: boolean
+beforeAll(() => {
+  useSession.subscribe(({ jid, activeJid }) => (seesBoris = isChatOnScreen(jid, boris, activeJid)))
+  markReadWhileLooking()
+})
 beforeEach(() => {
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   setLocalJid(`${anna}/1`)
@@ -44,6 +50,14 @@ test('what comes while a call or a dialog covers the chat is unread until the ch
   expect(contactOf(boris)?.unread).toBe(1)
   uncover()
   await vi.waitFor(() => expect(contactOf(boris)?.unread).toBe(0))
+})
+
+test('whoever leaves a chat sees it no more, for whomever hears of it first', () => {
+  useSession.getState().setContacts([{ jid: boris, name: 'Борис' }])
+  useSession.getState().setActive(boris)
+  expect(seesBoris).toBe(true)
+  useSession.getState().setActive(null)
+  expect(seesBoris).toBe(false)
 })
 
 test('of a group that was cleared, nothing counts as read that the room merely repeats', async () => {

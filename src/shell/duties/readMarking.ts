@@ -73,7 +73,8 @@ export function markReadWhileLooking(): void {
   const openChatAnew = () => {
     const { jid, activeJid, conn } = useSession.getState()
     hideView()
-    hideView = registerChatVisibility(jid, activeJid, isChatFree)
+    // Others may hear before this one that the chat is left.
+    hideView = registerChatVisibility(jid, activeJid, () => openChat() === activeJid && isChatFree())
     clearTimeout(timer)
     if (!activeJid) return
     if (conn === 'online') void ensureChatHistoryLoaded(activeJid)

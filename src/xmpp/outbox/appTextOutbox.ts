@@ -11,7 +11,6 @@ import { deletedHere } from '@/core/session/deletedHere'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { applyOwnChange, isQueuedChange, type QueuedChange, transmitChange } from '@/xmpp/actions/transmitChange'
-import { signal } from '@/core/signal'
 import { liveStanzaBufferOf } from '@/xmpp/archive/startupBuffer'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 import { type OutboxItem, outboxKey, parseOutbox } from '@/xmpp/outbox/outboxItems'
@@ -61,9 +60,6 @@ const reached = ({ to }: OutboxItem): Partial<ChatMessage> => ({
   encrypted: true,
   sendError: undefined,
 })
-
-/** Told the chat, and the text that now waits for the user's word about the devices there. */
-export const readerCame = signal<[chat: string, messageId: string]>()
 
 /** The reactions that the message shows as the user's own, unless another device has changed them since. */
 function showReactions(to: string, targetId: string, emojis: readonly string[], at: number): void {
@@ -146,7 +142,6 @@ function create(): TextOutbox {
       session().patchOwnMessage(item.id, { receipt: 'sending', sendError: item.error })
       progress().addLog(item.to, 'Ждём подтверждения устройств', 'warn')
     },
-    onReaderCame: ({ id, to }) => readerCame.tell(to, id),
     onFailed(item) {
       if (isQueuedChange(item)) return onChangeFailed(item)
       const error = userErrorText(item.error ?? '', 'Не отправилось')

@@ -84,8 +84,6 @@ export interface OutboxHooks {
   onGone?(item: OutboxItem, left: boolean): void
   onRetryLater?(item: OutboxItem): void
   onTrustPending?(item: OutboxItem): void
-  /** Somebody whom a text waited for is there, and only the user's word about his devices is missing. */
-  onReaderCame?(item: OutboxItem): void
   onFailed?(item: OutboxItem): void
   /** Calls the listener on every change of account or connectivity. */
   subscribe?(listener: () => void): () => void
@@ -298,11 +296,8 @@ export function createTextOutbox(hooks: OutboxHooks) {
       now: now(),
       rand: rand(),
     }
-    const before = texts!.find(id)!
-    const { item, tells } = afterFailure(before, error, circumstances)
-    const isFirst = !items().some((other) => other.to === item.to && isParked(other))
+    const { item, tells } = afterFailure(texts!.find(id)!, error, circumstances)
     texts!.put(item)
-    if (before.state.for === 'reader' && item.state.for === 'trust' && isFirst) hooks.onReaderCame?.(item)
     if (tells) hooks[tells]?.(item)
   }
 
