@@ -66,6 +66,7 @@ it.each([
   ['that is still there', 'data-farewell', false, 'hang-up', 2],
   ['of a menu, which has led to another one', 'role="menuitem"', true, 'send', 1],
   ["of a phone's list, which has led to a chat", 'class="chat-row"', true, 'send', 1],
+  ['of a notice, which has led back to a cabin', 'class="toast-action"', true, 'send', 1],
   ["of a phone's list, where one writes next", 'class="chat-row"', true, 'field', 2],
 ])('a slow second press on a button %s', (_which, what, ends, then, clicks) => {
   page.insertAdjacentHTML('beforeend', `<button ${what} id="hang-up"></button>`)

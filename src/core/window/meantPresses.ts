@@ -18,10 +18,10 @@ const UNASKED = '.ui-unasked'
 /** What is pressed here may go, and leave its place to something else. */
 const WITH_FAREWELL = '[data-farewell], [data-farewell] button'
 /**
- * A menu goes too, and so does a phone's list of chats. Under the hand that hasn't moved may lie then whom to forward to, or
- * «Перезвонить». Keys choose slowly there.
+ * A menu goes too, and so do a phone's list of chats and a notice. Under the hand that hasn't moved may lie then whom to
+ * forward to, «Перезвонить» or «Звук каюты». Keys choose slowly there.
  */
-const GOES_WHEN_PRESSED = `${WITH_FAREWELL}, [role="menuitem"], .chat-row`
+const GOES_WHEN_PRESSED = `${WITH_FAREWELL}, [role="menuitem"], .chat-row, .toast-action`
 
 interface FirstHalf {
   /** Of the last press that belongs to it: a hand may press on and on. */
