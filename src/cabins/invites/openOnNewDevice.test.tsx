@@ -19,9 +19,11 @@ test.each([
   const send = vi.fn(() => Promise.resolve())
   openOnNewDevice('music-a@rooms.kavinta.test', BORIS, send)
   expect(toastRoot().textContent).toContain('Новое устройство: boris')
+  expect(toastRoot().querySelector('.toast:not(.out)')).not.toBeNull()
   vi.mocked(hasUnconfirmedDevice).mockReturnValue(false)
   for (const peer of ['eve@kavinta.test', BORIS, BORIS])
     announce('tremzor-omemo-device-verified', { account: '', peer })
+  expect(toastRoot().querySelector('.toast:not(.out)')).toBeNull() // nothing is left to compare
   await vi.waitFor(() => expect(fetchMucRoster).toHaveBeenCalled())
   await Promise.resolve()
   expect(send).toHaveBeenCalledTimes(now.times)

@@ -29,7 +29,14 @@ export function openOnNewDevice(room: string, guest: string, sendAgain: () => Pr
     again().catch((error: unknown) => log.warn('room', 'invitation not sent to a new device', error))
   })
   showToast(`Новое устройство: ${chatName(guest)}. Приглашение откроется там, когда вы сверите отпечаток.`, {
-    sticky: true,
+    until: (end) => {
+      const look = () => !hasUnconfirmedDevice(guest) && end()
+      const undo = [
+        onAnnounced('tremzor-omemo-device-verified', look),
+        onAnnounced('tremzor-omemo-device-list-changed', look),
+      ]
+      return () => undo.forEach((leave) => leave())
+    },
     action: { label: 'Сверить отпечаток', onClick: () => openOmemoDevices(guest) },
   })
 }
