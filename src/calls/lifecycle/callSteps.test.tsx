@@ -21,7 +21,7 @@ import { useSettings } from '@/core/settings/settingsStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { wait } from '@/core/wait'
 import { isUserAway } from '@/core/window/userAway'
-import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
+import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { setDomain, setLocalJid, setXmpp } from '@/xmpp/client/sessionRuntime'
 
 vi.mock('@/calls/sealing/openCallIq', async (original) => ({
@@ -32,6 +32,7 @@ vi.mock('@/calls/jingle/sendJingle', { spy: true })
 vi.mock('@/crypto/control/openControl', async (original) => ({
   ...(await original<object>()),
   controlAge: () => 0,
+  isSaidHere: ({ attrs }: Element) => attrs.from === `${ANNA}/here`,
 }))
 vi.mock('@/calls/lifecycle/callMessages', async (original) => ({
   ...(await original<object>()),
@@ -102,14 +103,29 @@ test('whoever talks on another own device enters a voice without his microphone,
   expect(isMutedAtEntry()).toBe(false) // he has turned it on himself
 })
 
+test.each([
+  ['that talks elsewhere', 'there', ['here', 'there'], true],
+  ['that died in the talk', 'there', ['here'], false],
+  ['which is this one, before it started anew', 'here', ['here'], false],
+])(
+  'the word of a device %s shuts the microphone in a cabin only while it is true',
+  (_which, device, online, isMuted) => {
+    forgetAccountValues()
+    useSettings.getState().patch({ cabinMicMuted: false })
+    const resources = online.map((name) => `${ANNA}/${name}`)
+    useSession.getState().setContacts([{ jid: ANNA, name: 'Избранное', resources }])
+    takeCallMessage(xml('message', { from: `${ANNA}/${device}` }, callStep('accept', 'talk')))
+    muteForTalkElsewhere()
+    expect(useSettings.getState().cabinMicMuted).toBe(isMuted)
+  },
+)
+
 test('of two own devices that enter rooms at once the later one is heard', () => {
   forgetAccountValues()
   const before = serverNow() - 300
   tellOwnRoomTalk()
-  const [, ownWord] = vi.mocked(sendCallNotice).mock.calls.at(-1)!
-  expect(noteTalkElsewhere('slow', before)).toBe(false)
-  expect(noteTalkElsewhere(ownWord.attrs.id!, serverNow() + 1)).toBe(false)
-  expect(noteTalkElsewhere('later', serverNow() + 1)).toBe(true)
+  expect(noteTalkElsewhere('slow', before, `${ANNA}/there`)).toBe(false)
+  expect(noteTalkElsewhere('later', serverNow() + 1, `${ANNA}/there`)).toBe(true)
 })
 
 test('the archive tells of a call that rang here only where nobody saw its end', () => {

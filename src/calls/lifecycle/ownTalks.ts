@@ -6,6 +6,7 @@ import { makeId } from '@/core/ids'
 import { bareJid } from '@/core/jid'
 import { NS } from '@/core/namespaces'
 import { serverNow } from '@/core/serverTime'
+import { resourcesOf } from '@/core/session/contactOf'
 import { useSettings } from '@/core/settings/settingsStore'
 import { xml } from '@/xmpp/client/createXmppClient'
 import { onDeviceSeen } from '@/xmpp/client/onDeviceSeen'
@@ -13,14 +14,11 @@ import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 
 /* The user talks on one of his devices: a cabin at another one would hear it. */
 
-/**
- * A phone that dies, and earlier versions, never say that a talk is over. Whoever talks for longer is heard in a cabin
- * that he enters then.
- */
+/** Earlier versions never say that a talk is over. Whoever talks for longer is heard in a cabin that he enters then. */
 const LONGEST_TALK_MS = 2 * 3_600_000
 
-/** By call: when another own device said so. Zero once the microphone was shut for it. */
-const talks = perAccount(() => new Map<string, number>())
+/** By call: which other own device said so last, and since when. Zero once the microphone was shut for it. */
+const talks = perAccount(() => new Map<string, { device: string; since: number }>())
 
 /** When this device said last that he is heard in a room here. */
 const roomTalk = perAccount(() => ({ saidAt: 0 }))
@@ -44,7 +42,6 @@ export function tellOwnTalk(call: Call): void {
 export function tellOwnRoomTalk(): void {
   const own = bareJid(getLocalJid())
   const id = makeId('room')
-  talks().set(id, 0) // this device hears it too
   roomTalk().saidAt = serverNow()
   for (const step of ['accept', 'finish'] as const)
     void sendCallNotice(own, callStep(step, id), xml('no-store', { xmlns: NS.HINTS }))
@@ -54,17 +51,25 @@ export function tellOwnRoomTalk(): void {
  * False when it was known, since it is said again to each device that shows up, or when he has come into a room here
  * after that.
  */
-export function noteTalkElsewhere(id: string, saidAt: number): boolean {
-  const isNew = !talks().has(id)
-  if (isNew) talks().set(id, Date.now())
-  return isNew && saidAt > roomTalk().saidAt
+export function noteTalkElsewhere(id: string, saidAt: number, device: string): boolean {
+  const known = talks().get(id)
+  talks().set(id, { device, since: known?.since ?? Date.now() })
+  return !known && saidAt > roomTalk().saidAt
 }
 
 export const endTalkElsewhere = (id: string): void => void talks().delete(id)
 
+/** A device that dies in a talk can't say that it is over. One whose line only broke says again that he talks there. */
+function isGone(device: string): boolean {
+  const online = resourcesOf(getLocalJid() ?? '') // with this device
+  return online.length > 0 && !online.includes(device)
+}
+
 /** The user enters a voice. Once for each talk: a microphone that he turns on after that is meant. */
 export function muteForTalkElsewhere(): void {
-  const heard = [...talks()].filter(([, since]) => Date.now() - since < LONGEST_TALK_MS)
-  for (const [id] of heard) talks().set(id, 0)
+  const heard = [...talks().values()].filter(
+    ({ device, since }) => Date.now() - since < LONGEST_TALK_MS && !isGone(device),
+  )
+  for (const talk of heard) talk.since = 0
   if (heard.length > 0) useSettings.getState().patch({ cabinMicMuted: true })
 }

@@ -17,7 +17,7 @@ import { requireSupport } from '@/calls/sealing/callSupport'
 import { loseVoice } from '@/calls/voice/voiceOwnership'
 import { serverNow } from '@/core/serverTime'
 import { resourcesOf } from '@/core/session/contactOf'
-import { controlAge } from '@/crypto/control/openControl'
+import { controlAge, isSaidHere } from '@/crypto/control/openControl'
 import type { Element } from '@/xmpp/client/createXmppClient'
 import { getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { LONGEST_CALL_MS } from '@/xmpp/ports'
@@ -42,7 +42,7 @@ export function takeCallMessage(message: Element): void {
   } else if (step.name === 'propose') {
     const media = step.getChildren('description').map(({ attrs }) => attrs.media)
     if (mayCall(from)) onProposal(from, id, media).catch(warnOf('authenticated call proposal failed'))
-  } else if (sender === bareJid(getLocalJid())) onOwnDevice(step.name, id, controlAge(message))
+  } else if (sender === bareJid(getLocalJid())) onOwnDevice(step.name, id, message)
   else if (!call || call.session.id !== id) {
     log.info('call', 'a step of another call', { step: step.name })
     if (step.name === 'proceed' && isOver(id)) void turnAway(from, id, 'success') // our goodbye got lost
@@ -51,15 +51,16 @@ export function takeCallMessage(message: Element): void {
 }
 
 /** Another device of the account has answered or declined, now or while this one was away. */
-function onOwnDevice(step: string, id: string, age: number): void {
+function onOwnDevice(step: string, id: string, message: Element): void {
+  const age = controlAge(message)
   if (step === 'finish') endTalkElsewhere(id)
   if (step === 'reject') noteRefusal(callStep('reject', id))
   else if (step !== 'accept') return
-  const wasHere = isOver(id) // of this device's own calls the archive tells too, after a break of the line
   const saidAt = serverNow() - age
   dealtWithElsewhere(id, saidAt)
-  // He talks there, and a cabin here would go on hearing him.
-  if (step === 'accept' && age < JUST_NOW_MS && !wasHere && !liveCall() && noteTalkElsewhere(id, saidAt)) loseVoice()
+  // He talks there, and a cabin here would go on hearing him. Of this device's own calls the archive tells too.
+  const isTalk = step === 'accept' && age < JUST_NOW_MS && !isSaidHere(message) && !liveCall()
+  if (isTalk && noteTalkElsewhere(id, saidAt, message.attrs.from!)) loseVoice()
   // The invitation may still be on its way here, and a push may have made the phone ring without it.
   if (!liveCall() && age < LONGEST_CALL_MS) nativeCallScreen.hide().catch(warnOf('incoming call notification stays'))
 }

@@ -44,6 +44,8 @@ interface AuthenticControl {
   xmpp: XmppClient
   /** By its sender, on the clock of its kind. */
   issuedAt: number
+  /** The one that encrypted it. */
+  device: number
   /** The account that asks for, or gives, the music of a cabin. */
   handoverPeer?: string
   directHandover: boolean
@@ -67,6 +69,9 @@ export const isDirectHandoverControl = (message: Element): boolean => authenticC
 
 /** How long ago it was sent, in milliseconds: a device that slept hears at once what was said meanwhile. */
 export const controlAge = (message: Element): number => serverNow() - (authenticControl(message)?.issuedAt ?? 0)
+
+/** Whether this device said it itself, also before it started anew. Only for what came from the own account. */
+export const isSaidHere = (message: Element): boolean => authenticControl(message)?.device === omemo.deviceId
 
 /** What is known about an encrypted message before it is decrypted. */
 interface Arrival {
@@ -172,6 +177,7 @@ export async function openControl(message: Element, storedAt?: number): Promise<
     local,
     xmpp,
     issuedAt: claimed.issuedAt as number,
+    device,
     handoverPeer: isHandover ? identity : undefined,
     directHandover: handedOver !== undefined,
   })
