@@ -1,9 +1,10 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tellUnasked } from '@/chat/actions/tellUnasked'
 import { patchChatScreen } from '@/chat/chatScreenStore'
 import { useSession } from '@/core/session/sessionStore'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
-import { encryption } from '@/xmpp/ports'
+import { androidNotifications, encryption } from '@/xmpp/ports'
+import { plug } from '@/xmpp/testing/plug'
 
 const [anna, boris, room] = ['anna@kavinta.test', 'boris@kavinta.test', 'banya@groups.kavinta.test']
 
@@ -19,6 +20,7 @@ tellUnasked()
 const notices = () => document.querySelectorAll('.toast:not(.out)').length
 
 test('whoever left a group before anybody came hears once that his text waits for his word', () => {
+  plug(encryption.canEncrypt, () => true)
   const { setActive, setMucMembers } = useSession.getState()
   const come = (...people: string[]) =>
     setMucMembers(
@@ -38,6 +40,24 @@ test('whoever left a group before anybody came hears once that his text waits fo
   setActive(null)
   seen.push(notices())
   expect(seen).toEqual([0, 1, 1, 0, 0])
+})
+
+test('whoever founded a group, wrote and put the phone away hears it on the locked screen', () => {
+  plug(encryption.canEncrypt, () => true)
+  const { setActive, setMucMembers } = useSession.getState()
+  const told: string[] = []
+  plug(androidNotifications.incoming, ({ body }) => Promise.resolve(void told.push(body)))
+  useTextOutbox.setState({ stuck: {} })
+  setActive(room)
+  useTextOutbox.setState({ stuck: { [room]: 'reader' } })
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  onTestFinished(() => void vi.restoreAllMocks())
+  setMucMembers(
+    room,
+    [anna, boris].map((jid) => ({ jid, affiliation: 'member' })),
+  )
+  setActive(null)
+  expect([notices(), told]).toEqual([0, ['Баня: подтвердите участников, и ваше сообщение уйдёт.']])
 })
 
 test('whoever left a friend’s chat before he was asked hears once that his text waits for his word', () => {

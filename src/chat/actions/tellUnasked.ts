@@ -10,8 +10,10 @@ import { useSession } from '@/core/session/sessionStore'
 import { isPageCovered, onCoverChange } from '@/look/overlay/overlayStack'
 import { isCurrentFileOwner, useFileOutbox } from '@/media/outbox/fileOutbox'
 import { isChatOnScreen } from '@/xmpp/notify/chatVisibility'
+import { tellInNotice } from '@/xmpp/notify/notificationPolicy'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
-import { openNotifiedChat } from '@/xmpp/ports'
+import { encryption, openNotifiedChat } from '@/xmpp/ports'
+import { awaitsReview } from '@/xmpp/rooms/roomReview'
 import { findOwnMessage } from '@/xmpp/sending/ownMessages'
 import { awaitsApproval } from '@/xmpp/sending/roomReaders'
 
@@ -28,7 +30,7 @@ function unaskedGroups(): string[] {
     const contact = contactOf(chat)
     return isRoom(contact) && contact?.mucJoined && awaitsApproval(account, chat)
   })
-  return [...unread, ...Object.keys(heldForNewcomers.getState())]
+  return [...unread, ...Object.keys(heldForNewcomers.getState()).filter((room) => awaitsReview(room))]
 }
 
 /** The last text to somebody that the user knows to wait for his word about devices; also while it is tried once more. */
@@ -45,12 +47,16 @@ function onNews(listener: () => void): () => void {
       if (now.contacts !== before.contacts || now.activeJid !== before.activeJid) listener()
     }),
   ]
-  return () => stops.forEach((stop) => stop())
+  document.addEventListener('visibilitychange', listener)
+  return () => {
+    document.removeEventListener('visibilitychange', listener)
+    stops.forEach((stop) => stop())
+  }
 }
 
 const isSeen = (chat: string): boolean => {
   const { jid, activeJid } = useSession.getState()
-  return isChatOnScreen(jid, chat, activeJid)
+  return !document.hidden && isChatOnScreen(jid, chat, activeJid)
 }
 
 /** Whoever writes and leaves hears it once when the text waits for him alone. In the chat he is asked. */
@@ -61,7 +67,9 @@ export function tellUnasked(): void {
 
   function tell(chat: string, words: string, waits: () => boolean, check = () => openNotifiedChat(chat)): void {
     if (standing.has(chat)) return
-    showToast(`${chatName(chat)}${words}, и ваше сообщение уйдёт.`, {
+    const news = `${chatName(chat)}${words}, и ваше сообщение уйдёт.`
+    if (document.hidden) return tellInNotice(chat, news)
+    showToast(news, {
       until(end) {
         standing.add(chat)
         const stop = onNews(() => (isSeen(chat) || !waits()) && end())
@@ -103,7 +111,7 @@ export function tellUnasked(): void {
   }
 
   onNews(() => {
-    if (isPageCovered()) return // perhaps by the very question
+    if (isPageCovered() || !encryption.canEncrypt()) return // perhaps by the very question; or another tab asks
     tellOfGroups()
     tellOfPeople()
   })

@@ -289,17 +289,20 @@ test('nobody is asked in mid-sentence, but in the next pause, and by no key that
   expect(document.body.textContent).toContain('Сообщение ждёт: подтвердите, кто его прочтёт')
 })
 
-test('the question comes again if a press closed it that was on its way to something else', () => {
+test('the question comes again if a press closed it that was on its way to something else, and holds what it held', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const pause = () => act(() => void vi.advanceTimersByTime(1600))
+  saveRoomRecipients(anna, room, ['boris@kavinta.test'])
+  members('boris', 'dima')
   key('Shift')
-  members('boris')
+  act(() => answerLeaves.tell(room, undefined))
   pause()
   const around = document.querySelector('[role=dialog]')!
   send(around, new PointerEvent('pointerdown', { bubbles: true }))
   send(around, new MouseEvent('click', { bubbles: true, detail: 1 }))
-  expect(dialog()).toBeUndefined()
+  expect([dialog(), awaitsReview(room)]).toEqual([undefined, true])
   pause()
-  expect(dialog()).toContain('Боря')
+  expect([dialog(), awaitsReview(room)]).toEqual([expect.stringContaining('dima'), true])
+  press('Позже')
 })

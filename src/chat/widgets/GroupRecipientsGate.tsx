@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { refreshMembers } from '@/chat/open/GroupMembersPanel'
-import { forgetShown, heldForNewcomers, letGo, noteShown } from '@/chat/drafts/heldForNewcomers'
+import { forgetShown, heldForNewcomers, holdForNewcomers, letGo, noteShown } from '@/chat/drafts/heldForNewcomers'
 import { showToast } from '@/core/notify/toast'
 import { bareJid, conversationKey, isCabinRoom, sameBareJid } from '@/core/jid'
 import { isRoom } from '@/core/session/contact'
@@ -103,9 +103,13 @@ export function GroupRecipientsGate({ account, room, groupName }: GroupRecipient
   })
   const isAsking = isDue && isInside && isOpen
   useEffect(() => {
-    const askAnew = () => setDue(true)
+    const askAnew = () => {
+      forgetShown(room)
+      holdForNewcomers(room) // what waits goes on waiting
+      setDue(true)
+    }
     return isAsking ? askInPause(() => ask(), askAnew) : undefined
-  }, [isAsking])
+  }, [isAsking, room])
 
   useEffect(() => {
     if (online && isMucSendReady(room)) refreshMembers(room)

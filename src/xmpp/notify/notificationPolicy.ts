@@ -154,6 +154,10 @@ function noticeText(peer: string): string {
   return lines.join('\n')
 }
 
+function addNoticeLine(peer: string, line: NoticeLine): void {
+  noticeLines().set(peer, [...(noticeLines().get(peer) ?? []), line].slice(-KEPT_LINES))
+}
+
 async function showNotice(peer: string, quiet: boolean): Promise<void> {
   const { sameAccount } = captureSession()
   const words = isScreenShown() ? HIDDEN_FROM_VIEWERS : { title: titleOf(peer), body: noticeText(peer) }
@@ -226,7 +230,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
   }
   const since = burstPause(peer)
   const quiet = since !== undefined
-  noticeLines().set(peer, [...(noticeLines().get(peer) ?? []), { id, says: wordsOf(message) }].slice(-KEPT_LINES))
+  addNoticeLine(peer, { id, says: wordsOf(message) })
   const isFirst = await isFirstTabToTell(`${owner} ${peer} ${id ?? body}`, { isClosed: message.omemoError })
   if (!isFirst || !sameAccount() || isRead(peer)) return
   if (quiet) log.debug('ui', 'notify suppressed by burst throttle', { since })
@@ -246,6 +250,18 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
     sound: soundEnabled(),
     notifications: notificationsEnabled(),
   })
+}
+
+/** For whoever has put the program away: what a chat wants of him although nobody wrote there. */
+export function tellInNotice(peer: string, says: string): void {
+  if (useChatPrefs.getState().isMuted(peer)) return
+  if (detectPlatform() === 'android') {
+    androidNotifications.incoming({ from: peer, fromName: titleOf(peer), body: says }).catch(() => {})
+    return
+  }
+  addNoticeLine(peer, { says })
+  if (soundEnabled()) playMessageSound()
+  if (notificationsEnabled()) void showNotice(peer, false)
 }
 
 export function closeChatNotice(peer: string): void {
