@@ -285,6 +285,30 @@ test('what comes while one writes and corrects a long text is in view', async ({
   await expect(list(page).getByText('Стойте', { exact: true })).toBeInViewport()
 })
 
+test('whoever marks words with the mouse while a text comes marks only those, then sees it', async ({ people }) => {
+  const [anna, boris] = await people('anna', 'boris')
+  const page = await anna.opens({ viewport: { width: 1200, height: 700 } })
+  await signIn(page, anna)
+  const there = await boris.connects()
+  const row = page.getByRole('button', { name: boris.name }).first()
+  await row.click()
+  await write(there, anna.jid, ['8 812 555 01 02'])
+  const number = list(page).getByText('8 812 555 01 02', { exact: true })
+  const [x, y] = await middleOf(number)
+  const { width } = (await number.boundingBox())!
+  await page.mouse.move(x - width / 2 + 1, y)
+  await page.mouse.down()
+  await page.mouse.move(x, y, { steps: 3 })
+  await write(there, anna.jid, ['Спросите Олега'])
+  await expect(row).toContainText('Спросите Олега')
+  await page.mouse.move(x + width / 2 + 2, y, { steps: 3 })
+  await page.mouse.up()
+  expect(await page.evaluate(() => String(getSelection()))).toBe('8 812 555 01 02')
+  await page.keyboard.press('Control+c')
+  await expect(list(page).getByText('Спросите Олега')).toBeInViewport()
+  await expect(row.getByLabel(/непрочитанных/)).toBeHidden()
+})
+
 test('a chat opens at its first unread message, and goes on from there', async ({ people }) => {
   const [anna, boris, vera] = await people('anna', 'boris', 'vera')
   const page = await anna.opens({ viewport: { width: 1200, height: 700 } })

@@ -18,6 +18,7 @@ import { type SearchTarget, useListScroll } from '@/chat/messages/useListScroll'
 import { useMessageGestures } from '@/chat/messages/useMessageGestures'
 import { useOpenInRow } from '@/chat/messages/useOpenInRow'
 import { useSelection } from '@/chat/messages/useSelection'
+import { useStillEnd } from '@/chat/messages/useStillEnd'
 import { walkMessages } from '@/chat/messages/walkMessages'
 import { bareJid } from '@/core/jid'
 import { withoutHiddenMessages } from '@/core/protocol/hiddenBody'
@@ -69,11 +70,12 @@ function Conversation({
   joiningCabinInviteKey = null,
 }: MessageListProps & { account: string }) {
   const changes = useTextOutbox((outbox) => outbox.changes)
-  const visible = useMemo(() => withWaitingEdits(withoutHiddenMessages(messages), changes), [messages, changes])
+  const all = useMemo(() => withWaitingEdits(withoutHiddenMessages(messages), changes), [messages, changes])
+  const { shown: visible, isHeld, onPointerDown } = useStillEnd(all)
   const isRoom = useSession((session) => isRoomContact(findContact(session.contacts, peer)))
   const absence = useSession((session) => findContact(session.contacts, peer)?.mucAbsence)
   const search = searchQuery.trim()
-  const scroll = useListScroll({ peer, messages: visible, searching: search !== '', target: searchTarget })
+  const scroll = useListScroll({ peer, messages: visible, searching: search !== '', target: searchTarget, isHeld })
   const unread = useSession((session) => findContact(session.contacts, peer)?.unread ?? 0)
   const news = scroll.seesEnd ? 0 : unread
   const allowedPeople = useAllowedPeople(account, peer)
@@ -96,6 +98,7 @@ function Conversation({
   const gestures = useMessageGestures({
     selecting: selection.selecting,
     textSeen: scroll.textSeen,
+    hasCome: scroll.hasCome,
     openMenu: (message, at) => setOverlay({ kind: 'menu', message, at }),
     reply: setReply,
     toggleSelected: selection.toggle,
@@ -169,7 +172,12 @@ function Conversation({
         onKeyDown={walkMessages}
         onCopy={copyMarked}
       >
-        <div ref={scroll.content} className="msgs-content">
+        <div
+          ref={scroll.content}
+          className="msgs-content"
+          onPointerDown={onPointerDown}
+          onClickCapture={gestures.onClickCapture}
+        >
           <ArchiveHeader
             peer={peer}
             empty={visible.length === 0}

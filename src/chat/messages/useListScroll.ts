@@ -31,6 +31,8 @@ interface ScrollOptions {
   /** While something is searched for, new messages leave the view alone, until the user writes or goes to the end. */
   searching: boolean
   target: SearchTarget | null
+  /** What comes at the end isn't among the messages yet. */
+  isHeld: boolean
 }
 
 /** This near to the end, the view stays there when messages come. */
@@ -104,7 +106,7 @@ const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement) =
  * | at the first text that he hasn't seen | `held`, until his hand or a jump | leaves that one at the top                      |
  * | anywhere else                         | neither                          | moves no row that he looks at (`viewAnchor.ts`) |
  */
-export function useListScroll({ peer, messages, searching, target }: ScrollOptions) {
+export function useListScroll({ peer, messages, searching, target, isHeld }: ScrollOptions) {
   const { first, end, drawOlder, drawNewer, drawNewest, drawFrom, drawAround } = useDrawnRows(messages)
   /** How many texts were known to be unread when the user came. */
   const [unread] = useState(() => {
@@ -262,12 +264,12 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     if (inView) readOn(peer, messages, inView)
     const isMoreComing = isLoading && missed.texts.length < unread
     const lastSeen = () => (target ? undefined : lastInView(area.current, messages))
-    noteStanding(peer, isAtEnd && !isMoreComing ? 'end' : lastSeen)
+    noteStanding(peer, isAtEnd && !isMoreComing && !isHeld ? 'end' : lastSeen)
   })
   useLayoutEffect(() => {
     settle()
     lookForEnd()
-  }, [messages, first, end, searching, target, visit, isLoading])
+  }, [messages, first, end, searching, target, visit, isLoading, isHeld])
   useLayoutEffect(() => () => forgetStanding(peer), [peer])
 
   /** The phone was in a pocket: whoever had read everything finds the first text that came meanwhile. */
@@ -487,6 +489,8 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     return message && { row, message }
   }
 
+  const hasCome = (part: Element, y: number, then: number) => anchor.current?.hasCome(part, y, then) ?? false
+
   return {
     area,
     content,
@@ -500,5 +504,6 @@ export function useListScroll({ peer, messages, searching, target }: ScrollOptio
     loadOlder,
     showQuoted,
     textSeen,
+    hasCome,
   }
 }

@@ -19,10 +19,13 @@ const THIRD_CLICK_MS = 300
 const RESTS_PX = 8
 /** Presses on these mean the thing itself and not the message. */
 const OWN_PRESS = 'a, button, img, video, audio, input, textarea, [role="button"]'
+/** These act at once, and often for others too. Smileys count each time. */
+const ACTS = 'a, button:not(.reaction, .quick-reactions *), [role="button"]'
 /** A finger that moves sideways on these winds a recording. */
 const OWN_SWIPE = 'input, video[controls]'
 
-const isInside = ({ target }: SyntheticEvent, selector: string) => target instanceof Element && target.closest(selector)
+const isInside = ({ target }: SyntheticEvent, selector: string) =>
+  target instanceof Element ? target.closest(selector) : null
 
 interface Seen {
   row: HTMLElement
@@ -38,6 +41,8 @@ interface GestureTargets {
   selecting: boolean
   /** The text that lay at this height of the window then, if something other than the user's hand may have moved it. */
   textSeen: (y: number, then: number) => Seen | undefined
+  /** Whether this part of a text has come there since then, by something other than his hand. */
+  hasCome: (part: Element, y: number, then: number) => boolean
   openMenu: (message: ChatMessage, at: Point) => void
   reply: (message: ChatMessage) => void
   toggleSelected: (message: ChatMessage) => void
@@ -64,6 +69,8 @@ export function useMessageGestures(targets: GestureTargets) {
 
   const answering = useRef<ReturnType<typeof setTimeout>>(undefined)
   const aim = useRef<Aim>(undefined)
+  /** What has just slid under the press. */
+  const unmeant = useRef<Element>(undefined)
   const answered = useRef<Aim>(undefined)
 
   const stopPress = () => clearTimeout(press.current.timer)
@@ -94,7 +101,17 @@ export function useMessageGestures(targets: GestureTargets) {
       const last = answered.current
       const rests = last && timeStamp - last.seenAt < VIEWS_KEPT_MS && Math.hypot(x - last.x, y - last.y) < RESTS_PX
       const seenAt = rests ? last.seenAt : timeStamp - UNSEEN_MS
-      if (isPrimary) aim.current = { row, message: met, ...targets.textSeen(y, seenAt), x, y, seenAt }
+      if (!isPrimary) return
+      aim.current = { row, message: met, ...targets.textSeen(y, seenAt), x, y, seenAt }
+      const control = isInside(event, ACTS)
+      unmeant.current = control && targets.hasCome(control, y, seenAt) ? control : undefined
+    },
+
+    /** Before anything in the row hears of it. */
+    onClickCapture: (event: MouseEvent) => {
+      if (event.detail === 0 || !unmeant.current?.contains(event.target as Element)) return
+      event.preventDefault()
+      event.stopPropagation()
     },
 
     onContextMenu(event: MouseEvent, met: ChatMessage) {

@@ -1,7 +1,9 @@
-import { expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { createViewAnchor } from '@/chat/messages/viewAnchor'
 
 const VIEW_PX = 200
+
+afterEach(() => vi.restoreAllMocks())
 
 /** A list of two rows, the upper one a photo, whose view can't go above its top. */
 function openList() {
@@ -27,7 +29,12 @@ function openList() {
       },
     },
   })
-  return { anchor: createViewAnchor(area, content), layout, textTop: () => text!.getBoundingClientRect().top }
+  return {
+    anchor: createViewAnchor(area, content),
+    layout,
+    text: text!,
+    textTop: () => text!.getBoundingClientRect().top,
+  }
 }
 
 it('brings a text back to its place after the photo above it shrank at the very top, then grew', () => {
@@ -38,4 +45,21 @@ it('brings a text back to its place after the photo above it shrank at the very 
   layout.photo = 420
   expect(anchor.restore()).toBe(340)
   expect(textTop()).toBe(80)
+})
+
+it.each([
+  ['has just slid there', 100, 40, 130, true],
+  ['slid there long ago', 600, 40, 130, false],
+  ['moved, but lay there before too', 100, 40, 200, false],
+  ['stayed where it was', 100, 0, 170, false],
+])('knows whether a press can mean what %s', (_what, pressedAfterMs, slidPx, y, hasCome) => {
+  let now = 1000
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  const { anchor, layout, text } = openList()
+  layout.photo = 160
+  anchor.mark('top')
+  now += 5000
+  layout.top += slidPx
+  anchor.mark('top')
+  expect(anchor.hasCome(text, y, now + pressedAfterMs - 500)).toBe(hasCome)
 })

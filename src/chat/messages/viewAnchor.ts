@@ -35,12 +35,13 @@ const rowAfter = (row: Element): Element | undefined =>
   firstFrom(row.nextElementSibling, ROW) ??
   firstFrom(firstFrom(row.parentElement!.nextElementSibling, BLOCK)?.firstElementChild, ROW)
 
-/** The rows between two heights of the window, and where each ends. */
-function rowsBetween(content: Element, top: number, end: number): { row: Element; bottom: number }[] {
+/** The rows between two heights of the window, and where each of them stands. */
+function rowsBetween(content: Element, top: number, end: number): { row: Element; top: number; bottom: number }[] {
   const rows = []
   for (let row = rowAt(content, top), y = top; row && y < end; row = rowAfter(row)) {
-    y = row.getBoundingClientRect().bottom
-    rows.push({ row, bottom: y })
+    const place = row.getBoundingClientRect()
+    y = place.bottom
+    rows.push({ row, top: place.top, bottom: y })
   }
   return rows
 }
@@ -52,7 +53,8 @@ type Place = 'top' | 'middle'
  * Keeps a message in its place in the view while rows above it are added, drawn at last or grow with their pictures.
  * Browsers do that too, but not at the very top, and not all of them.
  *
- * A text that comes at the end does move the others, perhaps just as somebody presses one: `rowSeen` knows which.
+ * A text that comes at the end does move the others, perhaps just as somebody presses one: `rowSeen` knows which, and
+ * `hasCome` what he can't have meant.
  */
 export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
   let anchor: { row: Element; offset: number } | undefined
@@ -91,12 +93,25 @@ export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
     noteView()
     return area.scrollTop - before
   }
-  /** The row that lay at this height of the window then, if something other than the user's hand may have moved it. */
-  const rowSeen = (y: number, then: number): Element | undefined => {
+  /** What was in view then, if something other than the user's hand may have moved it. */
+  const rowsThen = (then: number) => {
     const seen = views.findLast(({ at }) => at <= then) ?? views[0]
-    return seen === views.at(-1) ? undefined : seen?.rows.find(({ bottom }) => y < bottom)?.row
+    return seen === views.at(-1) ? undefined : seen?.rows
   }
-  return { mark, restore, rowSeen }
+  /** The row that lay at this height of the window then. */
+  const rowSeen = (y: number, then: number): Element | undefined =>
+    rowsThen(then)?.find(({ bottom }) => y < bottom)?.row
+  /** Whether a part of a row has come to this height of the window since then. */
+  const hasCome = (part: Element, y: number, then: number): boolean => {
+    const rows = rowsThen(then)
+    const row = part.closest(ROW)
+    if (!rows || !row) return false
+    const before = rows.find((each) => each.row === row)
+    const { top, bottom } = part.getBoundingClientRect()
+    const there = before && y + row.getBoundingClientRect().top - before.top
+    return there === undefined || there < top || there > bottom
+  }
+  return { mark, restore, rowSeen, hasCome }
 }
 
 export type ViewAnchor = ReturnType<typeof createViewAnchor>
