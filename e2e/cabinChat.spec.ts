@@ -34,8 +34,8 @@ async function showChat(page: Page): Promise<void> {
 }
 
 async function say(page: Page, text: string): Promise<void> {
-  await chatOf(page).getByLabel('Сообщение').fill(text)
-  await chatOf(page).getByLabel('Сообщение').press('Enter')
+  await chatOf(page).getByLabel('Сообщение', { exact: true }).fill(text)
+  await chatOf(page).getByLabel('Сообщение', { exact: true }).press('Enter')
   await expect(textIn(page, text)).toBeVisible()
 }
 

@@ -20,7 +20,7 @@ test('on a phone, what one presses in a cabin beside the keyboard is pressed, a 
   await press(/^Открыть каюту/)
 
   await press(/^Чат каюты/)
-  await tap(page, page.getByLabel('Сообщение'))
+  await tap(page, page.getByLabel('Сообщение', { exact: true }))
   await expect(page.locator('body.kb-open')).toBeVisible()
   await tap(page, page.getByTitle('Выключить микрофон'))
   await expect(page.getByTitle('Включить микрофон')).toBeVisible()

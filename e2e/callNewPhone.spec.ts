@@ -65,7 +65,7 @@ test('whoever has restored his keys hears a friend who has only called since', a
     [old, there],
     [there, old],
   ] as const) {
-    await from.getByLabel('Сообщение').fill('Привет')
+    await from.getByLabel('Сообщение', { exact: true }).fill('Привет')
     await from.getByRole('button', { name: 'Отправить', exact: true }).click()
     await confirmDevices(from)
     await expect(to.locator('.msg', { hasText: 'Привет' }).last()).toBeVisible()

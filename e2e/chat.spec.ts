@@ -7,7 +7,7 @@ test('two people write to each other, and only they can read it', async ({ peopl
   const [here, there] = await Promise.all([anna.opens({ reducedMotion: 'no-preference' }), boris.opens()])
   await Promise.all([signIn(here, anna), signIn(there, boris)])
   await here.getByRole('button', { name: boris.name }).click()
-  await here.getByLabel('Сообщение').fill('Привет, Борис!')
+  await here.getByLabel('Сообщение', { exact: true }).fill('Привет, Борис!')
   await here.getByRole('button', { name: 'Отправить', exact: true }).click()
   await confirmDevices(here)
 

@@ -26,7 +26,7 @@ const logged = (page: Page, text: string) => page.waitForEvent('console', (line)
 
 async function send(page: Page, to: string, text: string): Promise<void> {
   await page.getByRole('button', { name: to }).click()
-  await page.getByLabel('Сообщение').fill(text)
+  await page.getByLabel('Сообщение', { exact: true }).fill(text)
   await page.getByRole('button', { name: 'Отправить', exact: true }).click()
 }
 
@@ -126,7 +126,7 @@ test('what a contact wrote from a new device opens once that device is confirmed
   await confirmDevices(newDevice)
   await expect(chat.getByText('Новое устройство собеседника ждёт проверки отпечатка')).toBeVisible()
 
-  await here.getByLabel('Сообщение').fill('Это ты?')
+  await here.getByLabel('Сообщение', { exact: true }).fill('Это ты?')
   await here.getByRole('button', { name: 'Отправить', exact: true }).click()
   await here.getByRole('button', { name: 'Подтвердить отпечаток' }).click()
   await here.getByRole('button', { name: 'Доверять устройству' }).click()
@@ -195,7 +195,7 @@ test('a group reads what its members write, each by a key of his own, once they 
   )
 
   const write = async (page: Page, text: string) => {
-    await page.getByLabel('Сообщение').fill(text)
+    await page.getByLabel('Сообщение', { exact: true }).fill(text)
     await page.getByRole('button', { name: 'Отправить', exact: true }).click()
   }
   await write(here, 'Кто берёт палатку?')

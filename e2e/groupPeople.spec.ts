@@ -11,7 +11,7 @@ async function inGroup(person: Someone, name: string): Promise<Page> {
 }
 
 async function write(page: Page, text: string): Promise<void> {
-  await page.getByLabel('Сообщение').fill(text)
+  await page.getByLabel('Сообщение', { exact: true }).fill(text)
   await page.getByRole('button', { name: 'Отправить', exact: true }).click()
 }
 

@@ -32,7 +32,7 @@ test('people who are never there at the same time read each other in their group
     await listener.receives(new RegExp(`^<presence(?=[^>]*unavailable)(?=[^>]*/${nick}['"])`))
   }
   const say = async (page: Page, text: string, id: number) => {
-    await page.getByLabel('Сообщение').fill(text)
+    await page.getByLabel('Сообщение', { exact: true }).fill(text)
     await page.getByRole('button', { name: 'Отправить', exact: true }).click()
     await expect.poll(() => listener.received.filter((stanza) => stanza.includes('<payload')).length).toBe(id)
   }
@@ -92,7 +92,7 @@ const rowOf = (page: Page, chat: string) => page.locator('.chat-row', { has: pag
 
 async function write(page: Page, chat: string, text: string): Promise<void> {
   await rowOf(page, chat).click()
-  await page.getByRole('region', { name: chat, exact: true }).getByLabel('Сообщение').fill(text)
+  await page.getByRole('region', { name: chat, exact: true }).getByLabel('Сообщение', { exact: true }).fill(text)
   await page.getByRole('button', { name: 'Отправить', exact: true }).click()
 }
 

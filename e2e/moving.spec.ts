@@ -6,7 +6,7 @@ import { enterAccount, signIn, signInWithKeys } from './support/signIn'
 import { vouchForOwnDevices } from './support/trust'
 
 async function send(page: Page, text: string): Promise<void> {
-  await page.getByLabel('Сообщение').fill(text)
+  await page.getByLabel('Сообщение', { exact: true }).fill(text)
   await page.getByRole('button', { name: 'Отправить', exact: true }).click()
 }
 

@@ -14,7 +14,7 @@ test('a file from a new phone and an invitation to it say what they wait for, an
   const [anna, boris] = await people('anna', 'boris')
   const [here, old] = await Promise.all([anna.opens(), boris.opens()])
   await Promise.all([chatWith(here, anna, boris), chatWith(old, boris, anna)])
-  await here.getByLabel('Сообщение').fill('Привет!')
+  await here.getByLabel('Сообщение', { exact: true }).fill('Привет!')
   await here.getByRole('button', { name: 'Отправить', exact: true }).click()
   await confirmDevices(here)
   await expect(old.getByRole('log').getByText('Привет!')).toBeVisible()
@@ -63,7 +63,7 @@ test('what a friend wrote to a lost phone opens on the new one once she confirme
   const [here, old] = await Promise.all([anna.opens(), boris.opens()])
   await Promise.all([chatWith(here, anna, boris), chatWith(old, boris, anna)])
   const write = async (page: Page, text: string) => {
-    await page.getByLabel('Сообщение').fill(text)
+    await page.getByLabel('Сообщение', { exact: true }).fill(text)
     await page.getByRole('button', { name: 'Отправить', exact: true }).click()
   }
   const texts = ['Раз', 'Два', 'Три', 'Четыре']
@@ -122,7 +122,7 @@ test('what a friend writes in a group from a new phone opens with its confirmati
     await enterGroup(page, name)
   }
   const write = async (page: Page, text: string) => {
-    await page.getByLabel('Сообщение').fill(text)
+    await page.getByLabel('Сообщение', { exact: true }).fill(text)
     await page.getByRole('button', { name: 'Отправить', exact: true }).click()
   }
   await write(old, 'Кто приедет?')

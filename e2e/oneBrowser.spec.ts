@@ -3,7 +3,7 @@ import { confirmDevices } from './support/devices'
 import { expect, type Someone, test } from './support/journey'
 import { enterAccount, signIn, signInWithKeys, untilRemembered } from './support/signIn'
 
-const field = (page: Page) => page.getByLabel('Сообщение')
+const field = (page: Page) => page.getByLabel('Сообщение', { exact: true })
 const form = (page: Page) => page.getByLabel('Логин')
 
 async function opensTab(page: Page): Promise<Page> {

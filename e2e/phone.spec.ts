@@ -33,7 +33,7 @@ test('a phone is woken for messages, and a call over its lock screen shows nothi
   await phone.evaluate(() => (window.phone.covered = true))
   await press(there, anna.name)
   for (const text of ['раз', 'два', 'три']) {
-    await there.getByLabel('Сообщение').fill(text)
+    await there.getByLabel('Сообщение', { exact: true }).fill(text)
     await there.getByRole('button', { name: 'Отправить', exact: true }).click()
     if (text === 'раз') await confirmDevices(there)
   }

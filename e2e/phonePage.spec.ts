@@ -33,7 +33,7 @@ test('a phone’s browser shows texts and calls through the page’s worker', as
   const shown = () => phone.waitForEvent('console', (line) => line.text().includes('desktop notification shown'))
 
   await there.getByRole('button', { name: anna.name }).first().click()
-  await there.getByLabel('Сообщение').fill('Ты где?')
+  await there.getByLabel('Сообщение', { exact: true }).fill('Ты где?')
   await there.getByRole('button', { name: 'Отправить', exact: true }).click()
   await Promise.all([shown(), confirmDevices(there)])
   const text = `${boris.name}: Ты где?`

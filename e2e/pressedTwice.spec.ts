@@ -38,11 +38,11 @@ test('whoever presses everything twice gets what one press does, with a finger a
 
   await tapTwice(phone, phone.getByRole('button', { name: boris.name }))
   await clickTwice(desk, desk.getByRole('button', { name: anna.name }))
-  await phone.getByLabel('Сообщение').fill('с телефона')
+  await phone.getByLabel('Сообщение', { exact: true }).fill('с телефона')
   await tapTwice(phone, send(phone))
   await confirmDevices(phone)
   await expect(message(desk, 'с телефона')).toBeVisible()
-  await desk.getByLabel('Сообщение').fill('с компьютера')
+  await desk.getByLabel('Сообщение', { exact: true }).fill('с компьютера')
   await clickTwice(desk, send(desk))
   await confirmDevices(desk)
   await expect(message(phone, 'с компьютера')).toBeVisible()
@@ -84,7 +84,7 @@ test('whoever presses everything twice gets what one press does, with a finger a
   // Where each press counts, both do
   await clickTwice(desk, pressed('Смайлы и стикеры')(desk))
   await clickTwice(desk, desk.getByRole('button', { name: '👍' }).last())
-  await expect(desk.getByLabel('Сообщение')).toHaveValue(/^ ?👍👍$/)
+  await expect(desk.getByLabel('Сообщение', { exact: true })).toHaveValue(/^ ?👍👍$/)
 
   // The next text is where the smileys for this one come up
   const early = takesPressAtOnce(phone, '.quick-reactions button')

@@ -48,7 +48,7 @@ test('a text waits through a reload and for the peer’s devices, and then leave
   const observer = await boris.connects()
   const queue = `tremzor.textOutbox.${anna.jid}`
   await page.getByRole('button', { name: boris.name }).click()
-  await page.getByLabel('Сообщение').fill('Секрет')
+  await page.getByLabel('Сообщение', { exact: true }).fill('Секрет')
   await observer.receives(/<composing/)
   await page.getByRole('button', { name: 'Отправить', exact: true }).click()
   await expect(page.getByRole('dialog', { name: 'Подтвердите устройства собеседника' })).toBeVisible()
@@ -127,7 +127,7 @@ test('a text that left just before a crash says so, even without a line', async 
   const row = page.getByRole('button', { name: boris.name })
   const sent = page.getByRole('region', { name: boris.name }).getByRole('img', { name: 'На сервере' })
   await row.click()
-  await page.getByLabel('Сообщение').fill('Еду')
+  await page.getByLabel('Сообщение', { exact: true }).fill('Еду')
   await page.getByRole('button', { name: 'Отправить', exact: true }).click()
   await shell.flush()
   shell.answers.set('historyPut', { ok: false }) // the history has it as under way, and never learns more

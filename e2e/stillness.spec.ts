@@ -75,7 +75,7 @@ test('the dots of texts that wait step together, however late each was written',
   await signIn(page, anna)
   await page.getByRole('button', { name: boris.name }).click()
   const write = async (text: string) => {
-    await page.getByLabel('Сообщение').fill(text)
+    await page.getByLabel('Сообщение', { exact: true }).fill(text)
     await page.keyboard.press('Enter')
   }
   await write('Ты где?')

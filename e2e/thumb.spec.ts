@@ -10,7 +10,7 @@ const phone = devices['Pixel 7']
 const press = (page: Page, name: string) => tap(page, page.getByRole('button', { name }).first())
 
 async function write(page: Page, text: string): Promise<void> {
-  await page.getByLabel('Сообщение').fill(text)
+  await page.getByLabel('Сообщение', { exact: true }).fill(text)
   await press(page, 'Отправить')
 }
 
@@ -19,7 +19,7 @@ test('a thumb that scrolls, slips or is taken away changes and sends nothing', a
   const page = await anna.opens(phone)
   await signInWithKeys(page, anna)
   await press(page, 'Избранное')
-  const field = page.getByLabel('Сообщение')
+  const field = page.getByLabel('Сообщение', { exact: true })
   await expect(field).toBeVisible()
   const frames = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))
   await page.evaluate(frames)
@@ -100,7 +100,7 @@ test('a phone keeps the chats, the place in a voice message and the caret in rea
   await tap(page, saved)
   await expect(place).toHaveValue(before)
 
-  const field = page.getByLabel('Сообщение')
+  const field = page.getByLabel('Сообщение', { exact: true })
   await field.fill(Array.from({ length: 20 }, (_, line) => `Строка ${line}`).join('\n'))
   await field.blur()
   const height = () => field.evaluate((element) => element.clientHeight)
@@ -146,7 +146,7 @@ test('a microphone that opens after the finger has gone records nothing', async 
   await expect(page).toHaveTitle('microphone asked')
   await touch(page, 'touchEnd')
   await expect(page).toHaveTitle('microphone open')
-  await page.getByLabel('Сообщение').fill('Пишу дальше')
+  await page.getByLabel('Сообщение', { exact: true }).fill('Пишу дальше')
   await expect(page.locator('.recording')).toBeHidden()
 })
 
@@ -162,7 +162,7 @@ test('a thumb that rests or slips on «Отправить» sends once, and one 
     ['Долго', 900, 0],
     ['Мимо', 200, 14],
   ] as const) {
-    await page.getByLabel('Сообщение').fill(text)
+    await page.getByLabel('Сообщение', { exact: true }).fill(text)
     await page.waitForTimeout(500) // else it would be the second half of the press before
     await pressSlowly(page, send, ms, [slip, 0])
     await expect(message(page, text)).toHaveCount(1)

@@ -22,6 +22,11 @@ test.each([
   }
 })
 
+test('people stand in the order in which they reacted, whoever is heard first', () => {
+  const words = [says(1, ['❤️'], petr), says(2, ['❤️'])]
+  for (const order of [words, words.toReversed()]) expect(hear(order).reactions).toEqual({ '❤️': [petr, olga] })
+})
+
 test('nothing is said of what was taken back', () => {
   const gone = { ...text, retracted: true as const }
   expect(withReactions(gone, says(1, ['🔥']))).toBe(gone)

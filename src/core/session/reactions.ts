@@ -44,12 +44,11 @@ export function withReactions<T extends ChatMessage>(message: T, { who, emojis, 
     .map(([emoji, people]) => [emoji, people.filter((jid) => jid !== who)] as const)
     .filter(([, people]) => people.length > 0)
   const people = new Map(others)
-  for (const emoji of wanted) people.set(emoji, [...(people.get(emoji) ?? []), who])
-  return {
-    ...message,
-    reactions: people.size > 0 ? Object.fromEntries(people) : undefined,
-    reactedAt: { ...message.reactedAt, [who]: at },
-  }
+  const reactedAt = { ...message.reactedAt, [who]: at }
+  // They come in any order, and show in the one in which they were said.
+  const byTime = (a: string, b: string) => saidAt({ reactedAt }, a) - saidAt({ reactedAt }, b)
+  for (const emoji of wanted) people.set(emoji, [...(people.get(emoji) ?? []), who].toSorted(byTime))
+  return { ...message, reactions: people.size > 0 ? Object.fromEntries(people) : undefined, reactedAt }
 }
 
 /** The message with what people said last on another copy of it. */
