@@ -19,8 +19,8 @@ const THIRD_CLICK_MS = 300
 const RESTS_PX = 8
 /** Presses on these mean the thing itself and not the message. */
 const OWN_PRESS = 'a, button, img, video, audio, input, textarea, [role="button"]'
-/** These act at once, and often for others too. Smileys count each time. */
-const ACTS = 'a, button:not(.reaction, .quick-reactions *), [role="button"]'
+/** These act at once, and often for others too. A photo only opens, and smileys count each time. */
+const ACTS = 'a, button:not(.msg-image, .reaction, .quick-reactions *), [role="button"]'
 /** A finger that moves sideways on these winds a recording. */
 const OWN_SWIPE = 'input, video[controls]'
 
