@@ -11,6 +11,7 @@ import {
 import { handleEncryptedRoomInvite } from '@/cabins/invites/keepInvite'
 import { grantRoomAccess, revokeRoomAccess } from '@/cabins/invites/roomAccess'
 import { inviteToRoom } from '@/cabins/invites/sendInvite'
+import { cabinName } from '@/cabins/list/knownCabins'
 import { joinMusicRoomMuc, knownMusicRooms } from '@/cabins/rooms/cabinRooms'
 import { createMusicRoom } from '@/cabins/rooms/createCabinRoom'
 import { eachOnNewDevice, signIn } from '@/cabins/testing/newDevice'
@@ -171,7 +172,7 @@ test.each(['a call', 'an old invitation'])(
     await grantRoomAccess(cabin, boris.jid)
     await signIn(boris)
     await handleEncryptedRoomInvite(text, anna.jid, boris.jid)
-    expect(knownMusicRooms()).toEqual([{ jid: cabin, name: 'Соната' }])
+    expect([knownMusicRooms().map(({ jid }) => jid), cabinName(cabin)]).toEqual([[cabin], 'Соната'])
   },
 )
 
