@@ -55,6 +55,7 @@ export const StopSharing = ({ act, small }: { act: CallActions; small?: boolean 
     label="Остановить показ экрана"
     small={small}
     className="call-screen-stop"
+    data-farewell // the camera comes there
     onClick={() => void act.stopSharing()}
   />
 )

@@ -5,6 +5,7 @@ import { useHeldQuestion } from '@/chat/composer/heldTexts'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { useSession } from '@/core/session/sessionStore'
 import { Dialog } from '@/look/dialogs/Dialog'
+import { handleBackNavigation } from '@/core/window/backNavigation'
 import { mount, press, send } from '@/look/testing/mount'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { encryption } from '@/xmpp/ports'
@@ -81,13 +82,14 @@ test('whoever comes to a chat is asked about what waits there, and once he put i
 })
 
 test.each([
-  ['as it comes up', 300, true],
-  ['once it could be read', 1200, false],
-])('a question that a press closes %s is asked again: %s ms, %s', (_when, after, again) => {
+  ['a press closes as it comes up', pressBeside, 300, true],
+  ['a press closes once it could be read', pressBeside, 1200, false],
+  ['a step back closes as it comes up', () => act(handleBackNavigation), 300, true],
+])('a question that %s is asked again', async (_when, close, after, again) => {
   come()
   pass(PAUSE_MS)
   pass(after)
-  pressBeside()
+  await close()
   expect(isAsked()).toBe(false)
   pass(PAUSE_MS + 100)
   expect(isAsked()).toBe(again)

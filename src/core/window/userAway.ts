@@ -9,7 +9,7 @@ const RESTS_MS = 1000
 /** A phone's click comes later than the finger is lifted. */
 const CLICKED_MS = 100
 /** Whoever has marked words, or opened a menu at them, goes on with what stands there. */
-export const HANDLES_MS = 5000
+const HANDLES_MS = 5000
 
 let lastSignAt = Date.now()
 const returns = signal<[]>()

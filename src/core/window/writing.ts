@@ -53,8 +53,12 @@ const READING_MS = 1000
 /** The last question that came in a pause. */
 let lastAsked = { at: -Infinity, askAnew: () => {} }
 
-/** A press has closed a question. If it was on its way to something else as that came up, the question counts as unasked. */
+/**
+ * A press, or a phone's step back, has closed a question. If it was on its way to something else as that came up, the question
+ * counts as unasked.
+ */
 export function notePassedBy(): void {
+  lastTouched = performance.now() // a step back is no press
   if (performance.now() - lastAsked.at < READING_MS) lastAsked.askAnew()
 }
 

@@ -147,6 +147,7 @@ export function pushOverlay(overlay: Overlay): () => void {
   arrangeToasts()
   if (overlay.modal) coverChanges.tell()
   const removeBack = addBackHandler(() => {
+    notePassedBy()
     overlay.dismiss('back')
     return true
   })
