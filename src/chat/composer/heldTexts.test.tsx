@@ -46,6 +46,14 @@ function pressBeside(): void {
   send(around, new MouseEvent('click', { bubbles: true, detail: 1 }))
 }
 
+function putAway(): void {
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  act(() => void document.dispatchEvent(new Event('visibilitychange')))
+  pass(20 * PAUSE_MS)
+  expect(isAsked()).toBe(false)
+  hidden.mockRestore()
+}
+
 beforeEach(() => {
   vi.useFakeTimers()
   encryption.canEncrypt.connect(() => true)
@@ -85,6 +93,7 @@ test.each([
   ['a press closes as it comes up', pressBeside, 300, true],
   ['a press closes once it could be read', pressBeside, 1200, false],
   ['a step back closes as it comes up', () => act(handleBackNavigation), 300, true],
+  ['comes up as the phone is put away', putAway, 300, true],
 ])('a question that %s is asked again', async (_when, close, after, again) => {
   come()
   pass(PAUSE_MS)
