@@ -46,6 +46,8 @@ function pressBeside(): void {
   send(around, new MouseEvent('click', { bubbles: true, detail: 1 }))
 }
 
+const stepBack = () => act(() => void handleBackNavigation())
+
 function putAway(): void {
   const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
   act(() => void document.dispatchEvent(new Event('visibilitychange')))
@@ -92,13 +94,13 @@ test('whoever comes to a chat is asked about what waits there, and once he put i
 test.each([
   ['a press closes as it comes up', pressBeside, 300, true],
   ['a press closes once it could be read', pressBeside, 1200, false],
-  ['a step back closes as it comes up', () => act(handleBackNavigation), 300, true],
+  ['a step back closes as it comes up', stepBack, 300, true],
   ['comes up as the phone is put away', putAway, 300, true],
-])('a question that %s is asked again', async (_when, close, after, again) => {
+])('a question that %s is asked again', (_when, close, after, again) => {
   come()
   pass(PAUSE_MS)
   pass(after)
-  await close()
+  close()
   expect(isAsked()).toBe(false)
   pass(PAUSE_MS + 100)
   expect(isAsked()).toBe(again)
