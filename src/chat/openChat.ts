@@ -15,6 +15,12 @@ export interface MessageHit {
 
 let requests = 0
 
+/** Before something slow opens a chat. The answer tells whether he has turned to another one meanwhile, and writes there. */
+export function watchForOtherChat(): () => boolean {
+  const { activeJid } = useSession.getState()
+  return () => useSession.getState().activeJid !== activeJid
+}
+
 /** Makes a chat the open one, at a found message or where reading stopped. False when a hit's chat is gone. */
 export function openChat(jid: string, hit?: MessageHit): boolean {
   const { jid: account, activeJid, contacts, setActive } = useSession.getState()

@@ -34,13 +34,14 @@ export function VoiceButtons({ card, act, small }: CallControlsProps & { small?:
         className="call-mic"
         onClick={act.toggleMic}
       />
-      {(state === 'active' || camOn) && (
+      {(state === 'active' || camOn || small) && (
         <CallButton
           icon="video"
           label={camera}
           off={!camOn}
           pending={cameraPending}
           small={small}
+          disabled={state !== 'active' && !camOn} // it keeps its place in a bar, or it would come under the next press
           className="call-camera"
           onClick={() => void act.toggleCam()}
         />

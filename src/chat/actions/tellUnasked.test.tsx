@@ -60,6 +60,22 @@ test('whoever founded a group, wrote and put the phone away hears it on the lock
   expect([notices(), told]).toEqual([0, ['Баня: подтвердите участников, и ваше сообщение уйдёт.']])
 })
 
+test('nobody answers a question in his pocket: there he hears what it was about', () => {
+  plug(encryption.canEncrypt, () => true)
+  const told: string[] = []
+  plug(androidNotifications.incoming, ({ body }) => Promise.resolve(void told.push(body)))
+  useSession.getState().setActive(boris)
+  useTextOutbox.setState({ phase: { q1: 'trust' }, trustPending: { q1: boris } })
+  patchChatScreen({ devicesRequest: { account: anna, peerJid: boris } })
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  document.dispatchEvent(new Event('visibilitychange'))
+  useTextOutbox.setState({ stuck: {} }) // something else happens
+  hidden.mockRestore()
+  patchChatScreen({ devicesRequest: null })
+  useTextOutbox.setState({ phase: {}, trustPending: {} })
+  expect(told).toEqual(['Боря: подтвердите устройства, и ваше сообщение уйдёт.'])
+})
+
 test('whoever left a friend’s chat before he was asked hears once that his text waits for his word', () => {
   const { addMessage, setActive } = useSession.getState()
   const write = (id: string) =>

@@ -1,3 +1,4 @@
+import { useChatScreen } from '@/chat/chatScreenStore'
 import { awaitingTrust, knownToWait } from '@/chat/composer/heldTexts'
 import { heldForNewcomers } from '@/chat/drafts/heldForNewcomers'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
@@ -110,8 +111,14 @@ export function tellUnasked(): void {
     }
   }
 
+  // Nobody answers a question in his pocket.
+  document.addEventListener('visibilitychange', () => {
+    const asked = document.hidden && useChatScreen.getState().devicesRequest?.peerJid
+    for (const [id, chat] of knownToWait()) if (chat === asked) knownToWait().delete(id)
+  })
   onNews(() => {
-    if (isPageCovered() || !encryption.canEncrypt()) return // perhaps by the very question; or another tab asks
+    if (isPageCovered() && !document.hidden) return // perhaps by the very question
+    if (!encryption.canEncrypt()) return // another tab asks
     tellOfGroups()
     tellOfPeople()
   })

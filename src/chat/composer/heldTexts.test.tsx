@@ -48,14 +48,6 @@ function pressBeside(): void {
 
 const stepBack = () => act(() => void handleBackNavigation())
 
-function putAway(): void {
-  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
-  act(() => void document.dispatchEvent(new Event('visibilitychange')))
-  pass(20 * PAUSE_MS)
-  expect(isAsked()).toBe(false)
-  hidden.mockRestore()
-}
-
 beforeEach(() => {
   vi.useFakeTimers()
   encryption.canEncrypt.connect(() => true)
@@ -95,7 +87,6 @@ test.each([
   ['a press closes as it comes up', pressBeside, 300, true],
   ['a press closes once it could be read', pressBeside, 1200, false],
   ['a step back closes as it comes up', stepBack, 300, true],
-  ['comes up as the phone is put away', putAway, 300, true],
 ])('a question that %s is asked again', (_when, close, after, again) => {
   come()
   pass(PAUSE_MS)

@@ -13,6 +13,7 @@ import { useMeantRow } from '@/chat/list/useMeantRow'
 import { useStillRows } from '@/chat/list/useStillRows'
 import { useToday } from '@/chat/list/useToday'
 import { useChatFilter, useVisibleChats } from '@/chat/list/useVisibleChats'
+import { watchForOtherChat } from '@/chat/openChat'
 import type { ChatFilter } from '@/core/chatprefs/chatOrder'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { sameBareJid } from '@/core/jid'
@@ -118,10 +119,12 @@ interface WaysInProps {
 function WaysIn({ query, besideAlike = false, onOpenChat }: WaysInProps) {
   const isLogin = useChatScreen((screen) => soughtLogin(screen) !== '')
   const [entering, watch] = useBusy()
-  const enter = () =>
-    watch(enterGroupNamed(query)).then((room) => {
-      if (room) onOpenChat(room)
+  const enter = () => {
+    const isElsewhere = watchForOtherChat()
+    return watch(enterGroupNamed(query)).then((room) => {
+      if (room && !isElsewhere()) onOpenChat(room)
     }, showFailure)
+  }
   const ways = [
     isLogin && !besideAlike && (
       <Button key="contact" small icon="contact" className="chat-list-add" onClick={() => showListForm('contact')}>

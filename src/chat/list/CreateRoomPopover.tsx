@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useChatScreen } from '@/chat/chatScreenStore'
 import { ListForm } from '@/chat/list/ListForm'
+import { watchForOtherChat } from '@/chat/openChat'
 import { Chip } from '@/look/controls/Chip'
 import { Icon } from '@/look/icons/Icon'
 import { countMyCreatedRooms, createMucRoom, QUOTA_CHANNELS, QUOTA_GROUPS } from '@/xmpp/rooms/createRoom'
@@ -16,8 +17,9 @@ export function CreateRoomPopover({ onDone }: { onDone: (room?: string) => void 
       placeholder={kind === 'channel' ? 'Название канала' : 'Название группы'}
       submitLabel="Создать"
       onSubmit={async (name) => {
+        const isElsewhere = watchForOtherChat()
         const room = await createMucRoom(name, kind)
-        if (room) onDone(room)
+        if (room) onDone(isElsewhere() ? undefined : room)
       }}
       onCancel={() => onDone()}
     >

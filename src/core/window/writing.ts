@@ -54,14 +54,12 @@ const READING_MS = 1000
 let lastAsked = { at: -Infinity, askAnew: () => {} }
 
 /**
- * A press or a phone's step back closes a question, or the phone goes into a pocket. If that was under way as the question
- * came up, nobody has read it: it counts as unasked. The answer tells whether it is so.
+ * A press, or a phone's step back, has closed a question. If it was on its way to something else as that came up, the
+ * question counts as unasked.
  */
-export function notePassedBy(): boolean {
+export function notePassedBy(): void {
   lastTouched = performance.now() // a step back is no press
-  const isUnread = performance.now() - lastAsked.at < READING_MS
-  if (isUnread) lastAsked.askAnew()
-  return isUnread
+  if (performance.now() - lastAsked.at < READING_MS) lastAsked.askAnew()
 }
 
 /**
@@ -71,7 +69,7 @@ export function notePassedBy(): boolean {
 export function askInPause(ask: () => void, askAnew = () => {}): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const look = () => {
-    const wait = isDialogOpen() || document.hidden ? PAUSE_MS : timeToPause()
+    const wait = isDialogOpen() ? PAUSE_MS : timeToPause()
     if (wait > 0) timer = setTimeout(look, Math.min(wait, PAUSE_MS)) // a text that is sent ends the thought
     else {
       isInterrupted = true

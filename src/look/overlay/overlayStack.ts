@@ -88,19 +88,12 @@ function onKey(event: KeyboardEvent): void {
   open.at(-1)?.dismiss('escape')
 }
 
-/** Its system's notice says what a question wanted that came up as the program was put away. */
-function onAway(): void {
-  const top = open.at(-1)
-  if (document.hidden && top?.passesPresses && notePassedBy()) top.dismiss('press')
-}
-
 function listen(): void {
   // Presses are caught on their way down: a dragged element may stop them later.
   document.addEventListener('mousedown', onPress, true)
   document.addEventListener('touchstart', onPress, { capture: true, passive: true })
   document.addEventListener('click', onClick, true)
   document.addEventListener('keydown', onKey)
-  document.addEventListener('visibilitychange', onAway)
 }
 
 function stopListening(): void {
@@ -108,7 +101,6 @@ function stopListening(): void {
   document.removeEventListener('touchstart', onPress, true)
   document.removeEventListener('click', onClick, true)
   document.removeEventListener('keydown', onKey)
-  document.removeEventListener('visibilitychange', onAway)
   beganInside = false
 }
 
