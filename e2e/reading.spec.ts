@@ -395,6 +395,7 @@ test('whoever comes back presses what he saw there, and is led to what he has mi
     await write(there, anna.jid, [...texts, address])
     const link = list(page).getByRole('link', { name: address })
     await expect(link).toBeInViewport()
+    await page.waitForTimeout(600) // what has just come takes no press
     const [opened] = await Promise.all([page.waitForEvent('popup'), press(link)])
     await opened.close()
     await expect(page.locator('.msgs-unread + .msg')).toContainText(`${day} 1`)

@@ -10,7 +10,7 @@ export function useStillEnd(messages: readonly ChatMessage[]) {
     if (!held) return undefined
     const listeners = new AbortController()
     const letGo = () => void setTimeout(() => hold(undefined)) // the click comes first
-    for (const type of ['pointerup', 'pointercancel', 'dragend', 'blur'])
+    for (const type of ['pointerup', 'pointercancel', 'dragend'])
       window.addEventListener(type, letGo, { capture: true, signal: listeners.signal })
     return () => listeners.abort()
   }, [held])
