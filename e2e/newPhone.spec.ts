@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { card, chatWith } from './support/callPage'
 import { createCabin, openSection } from './support/cabinScreens'
 import { confirmDevices } from './support/devices'
+import { attach } from './support/files'
 import { allowWhoeverComes, enterGroup } from './support/groups'
 import { expect, test } from './support/journey'
 import { message } from './support/messages'
@@ -53,6 +54,28 @@ test('a file from a new phone and an invitation to it say what they wait for, an
   await expect(lasting).toBeHidden()
   await card(phone).getByRole('button', { name: 'Положить трубку' }).click()
   await expect(lasting).toBeVisible()
+})
+
+test('whoever sends a file to a friend’s new phone is asked about it, and it opens there with the answer', async ({
+  people,
+}) => {
+  test.slow()
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, old] = await Promise.all([anna.opens(), boris.opens()])
+  await Promise.all([chatWith(here, anna, boris), chatWith(old, boris, anna)])
+  await here.getByLabel('Сообщение', { exact: true }).fill('Привет!')
+  await here.getByRole('button', { name: 'Отправить', exact: true }).click()
+  await confirmDevices(here)
+  await expect(old.getByRole('log').getByText('Привет!')).toBeVisible()
+  await old.context().close()
+
+  const phone = await boris.opens({ viewport: { width: 390, height: 844 } })
+  await chatWith(phone, boris, anna)
+  await expect(here.getByText(`Новое устройство: ${boris.name}`)).toBeVisible()
+  await attach(here, 'bilet.pdf', Buffer.from('Место 12'))
+  await expect(phone.getByRole('log').getByText('он ещё не подтвердил ваше устройство')).toBeVisible()
+  await confirmDevices(here)
+  await expect(phone.getByTitle('Скачать вложение')).toContainText('bilet.pdf')
 })
 
 test('what a friend wrote to a lost phone opens on the new one once she confirmed it, and stays', async ({

@@ -23,6 +23,8 @@ export interface DevicesRequest {
   peerJid: string
   /** The message that encryption holds back. */
   blockedMessage?: ChatMessage
+  /** A new device there can't open a file that was sent. */
+  hasClosedFile?: boolean
 }
 
 /** A message to scroll to, once its chat is shown. */

@@ -35,7 +35,7 @@ export function newStay(room: string, myNick: string, options: JoinOptions, call
     options,
     joining: true,
     entered: false,
-    awaitsFirst: true,
+    awaitsFirstSince: Date.now(),
     offline: false,
     ownership: null,
     localStream: null,

@@ -287,7 +287,7 @@ function isJustInvited(room: string): boolean {
 export async function announceInChat(): Promise<void> {
   const stay = currentStay()
   if (!stay?.entered) return
-  stay.awaitsFirst = true
+  stay.awaitsFirstSince = Date.now()
   emitVoice()
   if (stay.announced && isJustInvited(stay.room)) return
   stay.announced = true

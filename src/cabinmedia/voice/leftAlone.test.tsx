@@ -37,9 +37,13 @@ const losesLine = (stay: Stay) => {
   emitVoice()
 }
 
+const waits = (minutes: number) => () => vi.advanceTimersByTimeAsync(minutes * 60_000)
+
 test.each<[what: string, room: string, steps: ((stay: Stay) => unknown)[], isIn: boolean]>([
   ['the others have hung up', GROUP, [comes, hangsUp], false],
-  ['nobody has come yet', GROUP, [], true],
+  ['nobody has come yet', GROUP, [waits(7)], true],
+  ['nobody comes', GROUP, [waits(9)], false],
+  ['he calls the others before that', GROUP, [waits(7), callsIn, waits(7)], true],
   ['somebody comes back', GROUP, [comes, hangsUp, comes], true],
   ['somebody has only lost his line', GROUP, [comes, fallsOut], true],
   ['he has lost his own', GROUP, [comes, hangsUp, losesLine], true],
@@ -54,10 +58,10 @@ test.each<[what: string, room: string, steps: ((stay: Stay) => unknown)[], isIn:
   followMembers(stay)
   followCompany(stay)
   for (const step of steps) {
-    step(stay)
+    await step(stay)
     await vi.advanceTimersByTimeAsync(40_000)
   }
   await vi.advanceTimersByTimeAsync(25_000)
   expect(currentStay() === stay).toBe(isIn)
-  expect(toastRoot().textContent.includes('Все вышли')).toBe(!isIn)
+  expect(toastRoot().textContent.includes('звонок группы завершён')).toBe(!isIn)
 })

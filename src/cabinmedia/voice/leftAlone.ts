@@ -8,27 +8,34 @@ import { showToast } from '@/core/notify/toast'
 
 /** As long as whoever lost his line may come back by himself. */
 const ALONE_MS = 60_000
+/** Friends who were called may be on their way to the phone. */
+const FIRST_COMES_MS = 10 * 60_000
 
 /**
- * Ends a group's call for whoever is left when all others have gone: he may have put his phone down without hanging up,
- * and anybody could enter and hear his room. In a cabin people sit and wait as they like.
+ * Ends a group's call for whoever is left when all others have gone, or where nobody comes: he may have put his phone down
+ * without hanging up, and anybody could enter and hear his room. In a cabin people sit and wait as they like.
  */
 export function followCompany(stay: Stay): void {
   if (isCabinRoom(stay.room)) return
   const { readyNicks, peers } = stay
   let end: ReturnType<typeof setTimeout> | undefined
+  let since: number | undefined
   const look = () => {
-    if (readyNicks.size > 0) stay.awaitsFirst = false
+    if (readyNicks.size > 0) stay.awaitsFirstSince = undefined
     // Whoever fell out of the room and is still heard is only a peer.
     const others = readyNicks.size + peers.size + preparingMembers(stay).length
-    if (others > 0 || stay.awaitsFirst || stay.offline) {
+    const isAlone = others === 0 && !stay.offline
+    if (!isAlone || since !== stay.awaitsFirstSince) {
       clearTimeout(end)
       end = undefined
-    } else
-      end ??= setTimeout(() => {
-        showToast('Все вышли – звонок группы завершён')
-        void leaveVoice()
-      }, ALONE_MS)
+    }
+    since = stay.awaitsFirstSince
+    const leave = () => {
+      showToast(`${since ? 'Никто не вошёл' : 'Все вышли'} – звонок группы завершён`)
+      void leaveVoice()
+    }
+    if (isAlone) end ??= setTimeout(leave, since ? FIRST_COMES_MS : ALONE_MS)
   }
+  look()
   stay.cleanUps.push(onMujiPresence(look), onRoomCall(look), () => clearTimeout(end))
 }

@@ -33,8 +33,8 @@ export interface Stay {
   entered: boolean
   /** The room's chat says that there is a call. */
   announced?: true
-  /** Nobody has come since he entered or called the others. */
-  awaitsFirst: boolean
+  /** When he entered or called the others, until the first one comes. */
+  awaitsFirstSince?: number
   /** The connection to the server is lost, and the voice held meanwhile. */
   offline: boolean
   /** Ends the voice when the server connection stays lost. */

@@ -1,10 +1,15 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tellUnasked } from '@/chat/actions/tellUnasked'
 import { patchChatScreen } from '@/chat/chatScreenStore'
+import { noteTriedFile } from '@/chat/composer/heldTexts'
+import { heldForNewcomers } from '@/chat/drafts/heldForNewcomers'
 import { useSession } from '@/core/session/sessionStore'
+import { closedDevicesOf } from '@/crypto/manager/unconfirmedDevices'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { androidNotifications, encryption } from '@/xmpp/ports'
 import { plug } from '@/xmpp/testing/plug'
+
+vi.mock('@/crypto/manager/unconfirmedDevices', () => ({ closedDevicesOf: vi.fn(() => []) }))
 
 const [anna, boris, room] = ['anna@kavinta.test', 'boris@kavinta.test', 'banya@groups.kavinta.test']
 
@@ -58,6 +63,35 @@ test('whoever founded a group, wrote and put the phone away hears it on the lock
   )
   setActive(null)
   expect([notices(), told]).toEqual([0, ['Баня: подтвердите участников, и ваше сообщение уйдёт.']])
+})
+
+test('whoever writes to a group with newcomers and puts the phone away hears that they can’t read it', () => {
+  plug(encryption.canEncrypt, () => true)
+  const told: string[] = []
+  plug(androidNotifications.incoming, ({ body }) => Promise.resolve(void told.push(body)))
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  onTestFinished(() => void vi.restoreAllMocks())
+  useTextOutbox.setState({ stuck: {} })
+  heldForNewcomers.setState({ [room]: () => {} })
+  heldForNewcomers.setState({}, true)
+  expect(told).toEqual(['Баня: новые участники вас пока не читают. Подтвердите их.'])
+})
+
+test('whoever sends a photo to a friend’s new phone and leaves hears once that it stays closed there', () => {
+  plug(encryption.canEncrypt, () => true)
+  vi.mocked(closedDevicesOf).mockReturnValue([7])
+  onTestFinished(() => void vi.mocked(closedDevicesOf).mockReturnValue([]))
+  const { setActive } = useSession.getState()
+  setActive(boris)
+  noteTriedFile({ messageId: 'photo1', to: boris })
+  const seen = [notices()]
+  setActive(null)
+  seen.push(notices())
+  setActive(boris)
+  seen.push(notices())
+  setActive(null)
+  seen.push(notices())
+  expect(seen).toEqual([0, 1, 0, 0])
 })
 
 test('nobody answers a question in his pocket: there he hears what it was about', () => {

@@ -1,5 +1,5 @@
 import { useChatScreen } from '@/chat/chatScreenStore'
-import { awaitingTrust, knownToWait } from '@/chat/composer/heldTexts'
+import { awaitingTrust, closedFileIn, knownToWait, useClosedFiles } from '@/chat/composer/heldTexts'
 import { heldForNewcomers } from '@/chat/drafts/heldForNewcomers'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { chatName } from '@/core/chatprefs/chatName'
@@ -31,7 +31,7 @@ function unaskedGroups(): string[] {
     const contact = contactOf(chat)
     return isRoom(contact) && contact?.mucJoined && awaitsApproval(account, chat)
   })
-  return [...unread, ...Object.keys(heldForNewcomers.getState()).filter((room) => awaitsReview(room))]
+  return [...unread, ...Object.keys(heldForNewcomers.getState())]
 }
 
 /** The last text to somebody that the user knows to wait for his word about devices; also while it is tried once more. */
@@ -43,6 +43,7 @@ function onNews(listener: () => void): () => void {
     useTextOutbox.subscribe(listener),
     useFileOutbox.subscribe(listener),
     heldForNewcomers.subscribe(listener),
+    useClosedFiles.subscribe(listener),
     onCoverChange(listener),
     useSession.subscribe((now, before) => {
       if (now.contacts !== before.contacts || now.activeJid !== before.activeJid) listener()
@@ -68,7 +69,7 @@ export function tellUnasked(): void {
 
   function tell(chat: string, words: string, waits: () => boolean, check = () => openNotifiedChat(chat)): void {
     if (standing.has(chat)) return
-    const news = `${chatName(chat)}${words}, и ваше сообщение уйдёт.`
+    const news = `${chatName(chat)}${words}.`
     if (document.hidden) return tellInNotice(chat, news)
     showToast(news, {
       until(end) {
@@ -87,7 +88,14 @@ export function tellUnasked(): void {
     const waiting = unaskedGroups()
     const news = waiting.filter((room) => !told.includes(room) && !isSeen(room))
     told = [...told.filter((room) => waiting.includes(room)), ...news]
-    for (const room of news) tell(room, ': подтвердите участников', () => unaskedGroups().includes(room))
+    for (const room of news) {
+      // Nothing waits in a pocket: it has left for those who may read it.
+      const hasLeft = room in heldForNewcomers.getState() && !awaitsReview(room)
+      const words = hasLeft
+        ? ': новые участники вас пока не читают. Подтвердите их'
+        : ': подтвердите участников, и ваше сообщение уйдёт'
+      tell(room, words, () => unaskedGroups().includes(room))
+    }
   }
 
   function tellOfPeople(): void {
@@ -100,7 +108,7 @@ export function tellUnasked(): void {
       const words = hasCome ? ' уже здесь. Сверьте отпечаток' : ': подтвердите устройства'
       tell(
         chat,
-        words,
+        `${words}, и ваше сообщение уйдёт`,
         () => heldText(chat) !== undefined,
         () => {
           const id = heldText(chat)
@@ -108,6 +116,19 @@ export function tellUnasked(): void {
           openOmemoDevices(chat, id ? findOwnMessage(id, chat) : undefined)
         },
       )
+    }
+  }
+
+  function tellOfFiles(): void {
+    for (const chat of Object.keys(useClosedFiles.getState())) {
+      const file = closedFileIn(chat)
+      if (!file || knownToWait().has(file) || isSeen(chat)) continue
+      knownToWait().set(file, chat)
+      const isClosed = () => closedFileIn(chat) !== undefined
+      tell(chat, ': подтвердите новое устройство, и ваш файл там откроется', isClosed, () => {
+        openNotifiedChat(chat)
+        openOmemoDevices(chat)
+      })
     }
   }
 
@@ -121,5 +142,6 @@ export function tellUnasked(): void {
     if (!encryption.canEncrypt()) return // another tab asks
     tellOfGroups()
     tellOfPeople()
+    tellOfFiles()
   })
 }

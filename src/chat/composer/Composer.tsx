@@ -22,7 +22,7 @@ export interface ComposerProps {
   /** Stands in the empty field in place of a saying. */
   placeholder?: string
   /** Offers the ways to send a message that encryption holds back. */
-  onTrustRequired?: (peer: string, message: ChatMessage) => void
+  onTrustRequired?: (peer: string, message?: ChatMessage) => void
 }
 
 /** Where messages are written and spoken. */

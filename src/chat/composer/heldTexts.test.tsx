@@ -1,14 +1,17 @@
 import { act } from 'react'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
-import { useHeldQuestion } from '@/chat/composer/heldTexts'
+import { noteTriedFile, useHeldQuestion } from '@/chat/composer/heldTexts'
 import { openOmemoDevices } from '@/chat/menus/ContactDevices'
 import { useSession } from '@/core/session/sessionStore'
+import { closedDevicesOf } from '@/crypto/manager/unconfirmedDevices'
 import { Dialog } from '@/look/dialogs/Dialog'
 import { handleBackNavigation } from '@/core/window/backNavigation'
 import { mount, press, send } from '@/look/testing/mount'
 import { useTextOutbox } from '@/xmpp/outbox/outboxStore'
 import { encryption } from '@/xmpp/ports'
+
+vi.mock('@/crypto/manager/unconfirmedDevices', () => ({ closedDevicesOf: vi.fn(() => []) }))
 
 const [anna, boris] = ['anna@kavinta.test', 'boris@kavinta.test']
 const PAUSE_MS = 1500
@@ -81,6 +84,21 @@ test('whoever comes to a chat is asked about what waits there, and once he put i
   pass(PAUSE_MS)
   expect(isAsked()).toBe(true)
   press('Escape')
+})
+
+test('whoever sends a photo that a friend’s new phone can’t open is asked once about that phone', () => {
+  waits()
+  vi.mocked(closedDevicesOf).mockReturnValue([7])
+  onTestFinished(() => void vi.mocked(closedDevicesOf).mockReturnValue([]))
+  come()
+  act(() => noteTriedFile({ messageId: 'photo1', to: boris }))
+  pass(PAUSE_MS)
+  expect(isAsked()).toBe(true)
+  act(() => noteTriedFile({ messageId: 'photo2', to: boris }))
+  pass(PAUSE_MS)
+  press('Escape')
+  pass(20 * PAUSE_MS)
+  expect(isAsked()).toBe(false)
 })
 
 test.each([

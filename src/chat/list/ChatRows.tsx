@@ -63,11 +63,7 @@ export function ChatRows({ account, onOpenChat, children }: ChatRowsProps) {
   }
   const meant = useMeantRow(chats, JSON.stringify([query, view]))
   const open = useCallback(
-    (jid: string, aimed: boolean) => {
-      const row = aimed ? meant(jid) : jid
-      // Whoever answers two in turn knows that the other one comes to lie there, and needs no press for the open one.
-      onOpenChat(sameBareJid(row, useSession.getState().activeJid) ? jid : row)
-    },
+    (jid: string, aimed: boolean) => onOpenChat(aimed ? meant(jid, useSession.getState().activeJid) : jid),
     [onOpenChat, meant],
   )
   if (!useHistoryAwaited()) return <ChatRowSkeletons />

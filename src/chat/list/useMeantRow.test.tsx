@@ -7,7 +7,9 @@ afterEach(() => vi.restoreAllMocks())
 
 type Change = [afterMs: number, chats: string, view?: string]
 
-it.each<[news: string, changes: Change[], aimsAfterMs: number, liftsAfterMs: number, pressed: string, meant: string]>([
+type Case = [news: string, changes: Change[], aimsAfterMs: number, liftsAfterMs: number, pressed: string, meant: string]
+
+it.each<[...Case, open?: string]>([
   ['another one has just moved up', [[0, 'cab']], 100, 50, 'a', 'b'],
   ['that was long ago', [[0, 'cab']], 600, 50, 'a', 'a'],
   ['it was so when a slow finger came down', [[0, 'cab']], 100, 900, 'a', 'b'],
@@ -23,33 +25,38 @@ it.each<[news: string, changes: Change[], aimsAfterMs: number, liftsAfterMs: num
     'a',
   ],
   ['somebody new has written', [[0, 'dabc']], 100, 50, 'a', 'b'],
+  ['he has answered in the open one, and turns to the next', [[0, 'bac']], 100, 50, 'a', 'a', 'b'],
+  ['he presses the open one as somebody else writes', [[0, 'cab']], 100, 50, 'a', 'b', 'b'],
   ['he searches', [[0, 'ac', 'search']], 100, 50, 'c', 'c'],
   ['one that he deletes was there', [[0, 'bc']], 100, 50, 'b', 'b'],
-])('means the chat that lay there when he aimed: %s', (_news, changes, aimsAfterMs, liftsAfterMs, pressed, meant) => {
-  let now = 0
-  vi.spyOn(performance, 'now').mockImplementation(() => now)
-  let meantBy!: (pressed: string) => string
-  let show!: (list: [chats: string, view: string]) => void
-  function List() {
-    const [[chats, view], setList] = useState(['abc', ''])
-    show = setList
-    meantBy = useMeantRow(
-      chats!.split('').map((jid) => ({ jid })),
-      view!,
-    )
-    return null
-  }
-  const unmount = mount(<List />)
-  now = 5000
-  for (const [afterMs, chats, view = ''] of changes) {
-    now += afterMs
-    act(() => show([chats, view]))
-  }
-  now += aimsAfterMs
-  const press = new PointerEvent('pointerdown')
-  Object.defineProperty(press, 'timeStamp', { value: now })
-  window.dispatchEvent(press)
-  now += liftsAfterMs
-  expect(meantBy(pressed)).toBe(meant)
-  unmount()
-})
+])(
+  'means the chat that lay there when he aimed: %s',
+  (_news, changes, aimsAfterMs, liftsAfterMs, pressed, meant, open) => {
+    let now = 0
+    vi.spyOn(performance, 'now').mockImplementation(() => now)
+    let meantBy!: ReturnType<typeof useMeantRow>
+    let show!: (list: [chats: string, view: string]) => void
+    function List() {
+      const [[chats, view], setList] = useState(['abc', ''])
+      show = setList
+      meantBy = useMeantRow(
+        chats!.split('').map((jid) => ({ jid })),
+        view!,
+      )
+      return null
+    }
+    const unmount = mount(<List />)
+    now = 5000
+    for (const [afterMs, chats, view = ''] of changes) {
+      now += afterMs
+      act(() => show([chats, view]))
+    }
+    now += aimsAfterMs
+    const press = new PointerEvent('pointerdown')
+    Object.defineProperty(press, 'timeStamp', { value: now })
+    window.dispatchEvent(press)
+    now += liftsAfterMs
+    expect(meantBy(pressed, open ?? null)).toBe(meant)
+    unmount()
+  },
+)

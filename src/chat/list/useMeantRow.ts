@@ -11,7 +11,10 @@ const ORDERS_KEPT = 20
  *
  * @param view names which chats are shown: of those that he chose himself, he means what he sees.
  */
-export function useMeantRow(chats: readonly { jid: string }[], view: string): (pressed: string) => string {
+export function useMeantRow(
+  chats: readonly { jid: string }[],
+  view: string,
+): (pressed: string, open: string | null) => string {
   const order = chats.map(({ jid }) => jid).join('\n')
   /** The newest first. */
   const orders = useRef<{ view: string; rows: string[]; at: number }[]>([])
@@ -26,10 +29,13 @@ export function useMeantRow(chats: readonly { jid: string }[], view: string): (p
     window.addEventListener('pointerdown', aim, true)
     return () => window.removeEventListener('pointerdown', aim, true)
   }, [])
-  return useCallback((pressed) => {
+  return useCallback((pressed, open) => {
     const now = orders.current[0]!.rows
     const seen = orders.current.find(({ at }) => aimedAt.current - at >= UNSEEN_MS) ?? orders.current.at(-1)!
-    const meant = seen.rows[now.indexOf(pressed)]
-    return meant !== undefined && now.includes(meant) ? meant : pressed
+    const place = now.indexOf(pressed)
+    const meant = seen.rows[place]
+    if (meant === undefined || !now.includes(meant)) return pressed
+    // Whoever answers two in turn knows that the open chat rises with his answer, and the other one comes to lie there.
+    return meant === open && now.indexOf(meant) < place ? pressed : meant
   }, [])
 }

@@ -1,4 +1,5 @@
 import { patchChatScreen, useChatScreen } from '@/chat/chatScreenStore'
+import { closedFileIn } from '@/chat/composer/heldTexts'
 import { bareJid, sameBareJid } from '@/core/jid'
 import { reportLocalError } from '@/core/log/errorJournal'
 import type { ChatMessage } from '@/core/session/chatMessage'
@@ -14,7 +15,8 @@ export function openOmemoDevices(peer: string, blockedMessage?: ChatMessage): vo
     const { mine, from, to } = blockedMessage
     if (!mine || !sameBareJid(activeJid, peer) || !sameBareJid(from, jid) || !sameBareJid(to, peer)) return
   }
-  patchChatScreen({ devicesRequest: { account: bareJid(jid), peerJid: bareJid(peer), blockedMessage } })
+  const hasClosedFile = closedFileIn(bareJid(peer)) !== undefined
+  patchChatScreen({ devicesRequest: { account: bareJid(jid), peerJid: bareJid(peer), blockedMessage, hasClosedFile } })
 }
 
 const close = () => patchChatScreen({ devicesRequest: null })

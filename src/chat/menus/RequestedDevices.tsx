@@ -25,7 +25,7 @@ interface RequestedDevicesProps {
 
 /** A contact's devices, and what can be done with the message that waits for them. */
 export function RequestedDevices({ request, close }: RequestedDevicesProps) {
-  const { account, peerJid, blockedMessage } = request
+  const { account, peerJid, blockedMessage, hasClosedFile } = request
   const id = blockedMessage?.id ?? ''
   const waitsForTrust = useTextOutbox((outbox) => id in outbox.trustPending)
   const waitsForReader = useTextOutbox((outbox) => outbox.phase[id] === 'reader')
@@ -58,6 +58,7 @@ export function RequestedDevices({ request, close }: RequestedDevicesProps) {
       peerName={name}
       forSending={waitsForTrust || waitsForReader || canGoPlain}
       waitingForTrust={waitsForTrust}
+      closedFile={hasClosedFile}
       onSendWithoutOmemo={blockedMessage && canGoPlain ? () => sendPlain(blockedMessage) : undefined}
       onClose={close}
     />

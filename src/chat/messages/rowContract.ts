@@ -35,7 +35,7 @@ export interface RowActions {
 /** What the main screen does for messages. A list without them, such as a cabin's, doesn't offer it. */
 export interface MessageHelp {
   /** Offers the ways to send a message that encryption holds back. */
-  onTrustRequired?: (peer: string, message: ChatMessage) => void
+  onTrustRequired?: (peer: string, message?: ChatMessage) => void
   /** Helps to set up encryption with somebody. */
   onOmemoHelp?: (peer: string) => void
   onJoinCabinInvite?: (message: ChatMessage) => void

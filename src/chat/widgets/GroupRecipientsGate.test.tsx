@@ -34,6 +34,11 @@ afterEach(() => {
 })
 
 beforeEach(() => answerLeaves.subscribe(holdForNewcomers))
+beforeEach(() => {
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(-10_000) // nobody has touched anything for a while
+  key('Shift')
+  clock.mockRestore()
+})
 
 const members = (...names: string[]) =>
   act(() =>

@@ -23,6 +23,8 @@ interface OmemoContactDevicesDialogProps {
   forSending?: boolean
   /** It goes out by itself once every device is confirmed. */
   waitingForTrust?: boolean
+  /** A new device can't open a file that was sent to him. */
+  closedFile?: boolean
   /** Given only while the message may go out unencrypted. */
   onSendWithoutOmemo?: () => Promise<void>
   onClose: () => void
@@ -46,6 +48,7 @@ export function OmemoContactDevicesDialog({
   peerName,
   forSending = false,
   waitingForTrust = false,
+  closedFile = false,
   onSendWithoutOmemo,
   onClose,
 }: OmemoContactDevicesDialogProps) {
@@ -121,7 +124,7 @@ export function OmemoContactDevicesDialog({
       wide
       growing
       title={
-        waitingForTrust
+        waitingForTrust || closedFile
           ? 'Подтвердите устройства собеседника'
           : !forSending
             ? 'Устройства OMEMO'
@@ -145,6 +148,7 @@ export function OmemoContactDevicesDialog({
         <p>
           {waitingForTrust &&
             'Сообщение ждёт проверки. После подтверждения всех ключей Tremzor отправит его автоматически. '}
+          {closedFile && 'На новом устройстве не откроются ваши фото и файлы, пока вы его не подтвердите. '}
           Сверьте каждый отпечаток с собеседником голосом или лично. Это буквы и цифры ниже. У собеседника они в
           «Паспорт → Параметры → Шифрование».
         </p>

@@ -10,6 +10,7 @@ import { steadyNow } from '@/core/serverTime'
 import { isRoomJid } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { timeOfNew } from '@/core/session/storedMessages'
+import { signal } from '@/core/signal'
 import {
   areFilesKept,
   forgetFile,
@@ -204,10 +205,18 @@ async function awaitTurn({ messageId, owner, to }: OutboxFile): Promise<void> {
   }
 }
 
+/** Told after each try, whether the file has left or not. */
+export const fileTried = signal<[file: Pick<WaitingFile, 'messageId' | 'to'>]>()
+
 /** One try, or the one that is under way. Answers as `tryToSend` does. */
 function sendFile(file: OutboxFile): Promise<string> {
   const { messageId } = file
-  const trying = tries.get(messageId) ?? tryToSend(file).finally(() => tries.delete(messageId))
+  const trying =
+    tries.get(messageId) ??
+    tryToSend(file).finally(() => {
+      tries.delete(messageId)
+      if (isCurrentFileOwner(file.owner)) fileTried.tell(file)
+    })
   tries.set(messageId, trying)
   return trying
 }
