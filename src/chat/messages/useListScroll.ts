@@ -483,8 +483,8 @@ export function useListScroll({ peer, messages, searching, target, isHeld }: Scr
     toBottom()
   }
 
-  const textSeen = (y: number, then: number) => {
-    const row = anchor.current?.rowSeen(y, then) as HTMLElement | undefined
+  const textSeen = (y: number, then: number, awaited?: Element) => {
+    const row = anchor.current?.rowSeen(y, then, awaited) as HTMLElement | undefined
     const message = row && messages.find((each) => messageIdentity(each) === row.dataset.msgKey)
     return message && { row, message }
   }

@@ -63,3 +63,16 @@ it.each([
   anchor.mark('top')
   expect(anchor.hasCome(text, y, now + pressedAfterMs - 500)).toBe(hasCome)
 })
+
+it('knows that whoever touches a text that he has just sent means it, and not what lay there before', () => {
+  let now = 1000
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  const { anchor, layout, text } = openList()
+  layout.photo = VIEW_PX
+  anchor.mark('top')
+  now += 5000
+  layout.top += 60
+  anchor.mark('top')
+  const photo = text.previousElementSibling
+  expect([anchor.rowSeen(170, now - 400), anchor.rowSeen(170, now - 400, text)]).toEqual([photo, undefined])
+})

@@ -98,9 +98,12 @@ export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
     const seen = views.findLast(({ at }) => at <= then) ?? views[0]
     return seen === views.at(-1) ? undefined : seen?.rows
   }
-  /** The row that lay at this height of the window then. */
-  const rowSeen = (y: number, then: number): Element | undefined =>
-    rowsThen(then)?.find(({ bottom }) => y < bottom)?.row
+  /** The row that lay at this height of the window then; none if `awaited` has come there since. */
+  const rowSeen = (y: number, then: number, awaited?: Element): Element | undefined => {
+    const rows = rowsThen(then)
+    const isNew = awaited && !rows?.some(({ row }) => row === awaited)
+    return isNew ? undefined : rows?.find(({ bottom }) => y < bottom)?.row
+  }
   /** Whether a part of a row has come to this height of the window since then. */
   const hasCome = (part: Element, y: number, then: number): boolean => {
     const rows = rowsThen(then)
