@@ -129,6 +129,8 @@ async function begin(): Promise<Life> {
   ): Promise<void> {
     await openChat(device, chat)
     const id = family.write(device, chat, `Привет №${number()}.`)
+    // Nobody sits before his others any more, and those with a line hear of it.
+    for (const other of family.devicesOf(device.person)) if (other !== device && other.isReady) open.delete(other)
     said.set(chat, [...(said.get(chat) ?? []), id])
     for (const other of family.devices)
       if (other.person === device.person && removed.get(other)!.has(chat)) missing.get(other)!.add(id)

@@ -150,7 +150,7 @@ export class Program {
   comesToFront(isFront: boolean): void {
     if (isFront) {
       this.touchedAt = Date.now()
-      this.does(() => void window.dispatchEvent(new Event('pointerdown')))
+      for (const type of ['pointerdown', 'pointerup']) this.does(() => void window.dispatchEvent(new Event(type)))
     }
     if (this.isFront === isFront) return
     this.isFront = isFront
