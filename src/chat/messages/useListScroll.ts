@@ -234,6 +234,8 @@ export function useListScroll({ peer, messages, searching, target, isHeld }: Scr
     const newest = last && messageIdentity(last)
     // An older page makes the list longer too, but its newest message stays.
     const grew = seen.current !== undefined && messages.length > seen.current.count && newest !== seen.current.newest
+    const hasWritten = grew && writtenNow(last)
+    if (hasWritten || messages.length < (seen.current?.count ?? 0)) anchor.current!.foresee()
     seen.current = { count: messages.length, newest }
 
     if (!searching) followMissed()
@@ -241,7 +243,7 @@ export function useListScroll({ peer, messages, searching, target, isHeld }: Scr
     if (!target) handled.current = null
     else if (handled.current?.messageKey !== target.messageKey || handled.current.requestId !== target.requestId)
       return showTarget(target)
-    if (grew && writtenNow(last)) return toBottom()
+    if (hasWritten) return toBottom()
     if (isSearching() || (target && !sticks.current)) return
     // While some of what he missed is still to come, it would go by above him.
     const awaitsMissed = held.current && !missed.isWhole && !isAllLoaded()
@@ -483,8 +485,8 @@ export function useListScroll({ peer, messages, searching, target, isHeld }: Scr
     toBottom()
   }
 
-  const textSeen = (y: number, then: number, awaited?: Element) => {
-    const row = anchor.current?.rowSeen(y, then, awaited) as HTMLElement | undefined
+  const textSeen = (y: number, then: number) => {
+    const row = anchor.current?.rowSeen(y, then) as HTMLElement | undefined
     const message = row && messages.find((each) => messageIdentity(each) === row.dataset.msgKey)
     return message && { row, message }
   }

@@ -39,11 +39,8 @@ interface Aim extends Seen, Point {
 
 interface GestureTargets {
   selecting: boolean
-  /**
-   * The text that lay at this height of the window then, if something other than the user's hand may have moved it.
-   * `awaited`: he means this one, if it has come since.
-   */
-  textSeen: (y: number, then: number, awaited?: Element) => Seen | undefined
+  /** The text that lay at this height of the window then, if something other than the user's hand may have moved it. */
+  textSeen: (y: number, then: number) => Seen | undefined
   /** Whether this part of a text has come there since then, by something other than his hand. */
   hasCome: (part: Element, y: number, then: number) => boolean
   openMenu: (message: ChatMessage, at: Point) => void
@@ -105,8 +102,7 @@ export function useMessageGestures(targets: GestureTargets) {
       const rests = last && timeStamp - last.seenAt < VIEWS_KEPT_MS && Math.hypot(x - last.x, y - last.y) < RESTS_PX
       const seenAt = rests ? last.seenAt : timeStamp - UNSEEN_MS
       if (!isPrimary) return
-      const own = met.mine ? row : undefined // whoever sends one knows where it comes
-      aim.current = { row, message: met, ...targets.textSeen(y, seenAt, own), x, y, seenAt }
+      aim.current = { row, message: met, ...targets.textSeen(y, seenAt), x, y, seenAt }
       const control = isInside(event, ACTS)
       unmeant.current = control && targets.hasCome(control, y, seenAt) ? control : undefined
     },

@@ -64,15 +64,21 @@ it.each([
   expect(anchor.hasCome(text, y, now + pressedAfterMs - 500)).toBe(hasCome)
 })
 
-it('knows that whoever touches a text that he has just sent means it, and not what lay there before', () => {
+it.each([
+  ['another text comes', false, true],
+  ['he sends one, which closes the quote too', true, false],
+])('takes no press for what slid there as %s', (_what, isHis, hasCome) => {
   let now = 1000
   vi.spyOn(performance, 'now').mockImplementation(() => now)
   const { anchor, layout, text } = openList()
-  layout.photo = VIEW_PX
+  layout.photo = 160
   anchor.mark('top')
   now += 5000
-  layout.top += 60
-  anchor.mark('top')
-  const photo = text.previousElementSibling
-  expect([anchor.rowSeen(170, now - 400), anchor.rowSeen(170, now - 400, text)]).toEqual([photo, undefined])
+  if (isHis) anchor.foresee()
+  for (const slidPx of [20, 20]) {
+    layout.top += slidPx
+    anchor.mark('top')
+    now += 100
+  }
+  expect(anchor.hasCome(text, 130, now - 400)).toBe(hasCome)
 })

@@ -49,6 +49,9 @@ function rowsBetween(content: Element, top: number, end: number): { row: Element
 /** A jump puts its message at the top. Whoever scrolls by hand looks at the middle, with growing pictures above it. */
 type Place = 'top' | 'middle'
 
+/** With his text the quote above the field goes, and gives its room to the list a moment later. */
+const FORESEEN_MS = 200
+
 /**
  * Keeps a message in its place in the view while rows above it are added, drawn at last or grow with their pictures.
  * Browsers do that too, but not at the very top, and not all of them.
@@ -61,9 +64,11 @@ export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
   let place: Place = 'top'
   /** Where the rows have stood since the user's hand last moved them, and from when on. */
   let views: { at: number; rows: ReturnType<typeof rowsBetween> }[] = []
+  let foreseenUntil = -Infinity
   const noteView = () => {
     const at = performance.now()
     const { top, bottom } = area.getBoundingClientRect()
+    if (at < foreseenUntil) views = []
     const seen = views.findLastIndex((view) => view.at <= at - VIEWS_KEPT_MS)
     views = [...views.slice(Math.max(0, seen)), { at, rows: rowsBetween(content, top, bottom) }]
   }
@@ -93,17 +98,16 @@ export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
     noteView()
     return area.scrollTop - before
   }
+  /** The rows are about to move by the user's own doing: whoever sends a text, or deletes one, sees that coming. */
+  const foresee = () => void (foreseenUntil = performance.now() + FORESEEN_MS)
   /** What was in view then, if something other than the user's hand may have moved it. */
   const rowsThen = (then: number) => {
     const seen = views.findLast(({ at }) => at <= then) ?? views[0]
     return seen === views.at(-1) ? undefined : seen?.rows
   }
-  /** The row that lay at this height of the window then; none if `awaited` has come there since. */
-  const rowSeen = (y: number, then: number, awaited?: Element): Element | undefined => {
-    const rows = rowsThen(then)
-    const isNew = awaited && !rows?.some(({ row }) => row === awaited)
-    return isNew ? undefined : rows?.find(({ bottom }) => y < bottom)?.row
-  }
+  /** The row that lay at this height of the window then. */
+  const rowSeen = (y: number, then: number): Element | undefined =>
+    rowsThen(then)?.find(({ bottom }) => y < bottom)?.row
   /** Whether a part of a row has come to this height of the window since then. */
   const hasCome = (part: Element, y: number, then: number): boolean => {
     const rows = rowsThen(then)
@@ -114,7 +118,7 @@ export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
     const there = before && y + row.getBoundingClientRect().top - before.top
     return there === undefined || there < top || there > bottom
   }
-  return { mark, restore, rowSeen, hasCome }
+  return { mark, restore, foresee, rowSeen, hasCome }
 }
 
 export type ViewAnchor = ReturnType<typeof createViewAnchor>
