@@ -78,6 +78,21 @@ it.each([
   expect(clicked).toHaveBeenCalledTimes(clicks)
 })
 
+it('keeps whoever refuses a call, and presses until its window is gone, from calling back', () => {
+  page.insertAdjacentHTML(
+    'beforeend',
+    '<div class="ui-unasked" id="call"><button id="refuse" data-farewell></button></div>',
+  )
+  press('refuse')
+  document.getElementById('refuse')!.remove()
+  for (const after of [600, 600]) press('call', { after })
+  document.getElementById('call')!.remove()
+  press('send', { after: 600 })
+  expect(clicked).not.toHaveBeenCalled()
+  press('send', { after: 1700 })
+  expect(clicked).toHaveBeenCalledTimes(1)
+})
+
 it('keeps a slow second press on what sends from the microphone, but nobody from speaking or sending the next text', () => {
   const quick: boolean[] = []
   const microphone = document.getElementById('microphone')!

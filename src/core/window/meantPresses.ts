@@ -43,9 +43,12 @@ const isGone = (element: Element | null) => element?.isConnected === false || el
 const isSoonAfter = (first: FirstHalf, now: number) =>
   isSoon(first, now) || (isGone(first.fading) && now - first.quickAt < FAREWELL_MS)
 
+/** Only a call that says farewell: whoever refused it presses there until it is gone. */
+const saysFarewell = (target: Element) => target.closest(UNASKED) !== null && !isOnControl(target)
+
 /** One more press of a hand that goes on belongs to what its first one met. */
-function goOn(first: FirstHalf, at: number): void {
-  if (isSoon(first, at)) first.quickAt = at
+function goOn(first: FirstHalf, at: number, target: Element): void {
+  if (isSoon(first, at) || saysFarewell(target)) first.quickAt = at
   first.at = at
 }
 
@@ -98,7 +101,7 @@ function takeDoubleKeysAsOne(page: Window): void {
     const isHeldOn = repeat && (key === 'Enter' || target !== last?.target) // a held Space may talk, where it was pressed
     const isSecond = last?.key === key && (isHeldOn || (!repeat && isSoonAfter(last, at)))
     if (last && isSecond && !isMeant(last, target)) {
-      goOn(last, at)
+      goOn(last, at, target)
       event.preventDefault()
       event.stopImmediatePropagation()
     } else last = { at, quickAt: at, key, target, fading: target.closest(WITH_FAREWELL) }
@@ -201,7 +204,7 @@ export function takeDoublePressesAsOne(page: Window = window): void {
       return event.preventDefault()
     }
     if (!isSecond) last = { at, quickAt: at, x, y, target, fading: target.closest(GOES_WHEN_PRESSED) }
-    else if (last) goOn(last, at)
+    else if (last) goOn(last, at, target)
     noteHand(event)
     drop(event)
   }
