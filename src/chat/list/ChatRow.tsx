@@ -30,7 +30,7 @@ interface ChatRowProps {
   onFocus: (jid: string) => void
   /** `aimed`: by a pointer, at what stood there. */
   onOpen: (jid: string, aimed: boolean) => void
-  onMenu: (jid: string, at: MenuAnchor) => void
+  onMenu: (jid: string, at: MenuAnchor, aimed: boolean) => void
   now?: number
 }
 
@@ -57,7 +57,8 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
       onClick={({ detail }) => onOpen(jid, detail > 0)}
       onContextMenu={(event) => {
         event.preventDefault()
-        onMenu(jid, { x: event.clientX, y: event.clientY })
+        const { pointerType } = event.nativeEvent as globalThis.PointerEvent // empty for the menu key
+        onMenu(jid, { x: event.clientX, y: event.clientY }, pointerType !== '')
       }}
     >
       <ChatAvatar name={name} jid={jid} saved={saved} />

@@ -26,8 +26,6 @@ import { useBusy } from '@/look/controls/useBusy'
 import { isLocalHistoryReady, waitForLocalHistory } from '@/xmpp/history/localHistory'
 import { enterGroupNamed } from '@/xmpp/rooms/createRoom'
 
-const openRowMenu = (jid: string, at: MenuAnchor) => patchChatScreen({ rowMenu: { jid, ...at } })
-
 /** The boot cover stays at least that long. */
 const HISTORY_WAIT_MS = 3000
 
@@ -62,9 +60,11 @@ export function ChatRows({ account, onOpenChat, children }: ChatRowsProps) {
     if (activeJid) setFocused(activeJid) // a search may have opened it: Tab leads there too
   }
   const meant = useMeantRow(chats, JSON.stringify([query, view]))
-  const open = useCallback(
-    (jid: string, aimed: boolean) => onOpenChat(aimed ? meant(jid, useSession.getState().activeJid) : jid),
-    [onOpenChat, meant],
+  const open = useCallback((jid: string, aimed: boolean) => onOpenChat(aimed ? meant(jid) : jid), [onOpenChat, meant])
+  const openMenu = useCallback(
+    (jid: string, at: MenuAnchor, aimed: boolean) =>
+      patchChatScreen({ rowMenu: { jid: aimed ? meant(jid) : jid, ...at } }),
+    [meant],
   )
   if (!useHistoryAwaited()) return <ChatRowSkeletons />
   const stop = [focused, activeJid, chats[0]?.jid].find((jid) => chats.some((chat) => chat.jid === jid))
@@ -90,7 +90,7 @@ export function ChatRows({ account, onOpenChat, children }: ChatRowsProps) {
           tabStop={contact.jid === stop}
           onFocus={setFocused}
           onOpen={open}
-          onMenu={openRowMenu}
+          onMenu={openMenu}
           now={today}
         />
       ))}

@@ -1,6 +1,7 @@
 import { act, useState } from 'react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { useMeantRow } from '@/chat/list/useMeantRow'
+import { useSession } from '@/core/session/sessionStore'
 import { mount } from '@/look/testing/mount'
 
 afterEach(() => vi.restoreAllMocks())
@@ -33,8 +34,9 @@ it.each<[...Case, open?: string]>([
   'means the chat that lay there when he aimed: %s',
   (_news, changes, aimsAfterMs, liftsAfterMs, pressed, meant, open) => {
     let now = 0
+    useSession.setState({ activeJid: open ?? null })
     vi.spyOn(performance, 'now').mockImplementation(() => now)
-    let meantBy!: ReturnType<typeof useMeantRow>
+    let meantBy!: (pressed: string) => string
     let show!: (list: [chats: string, view: string]) => void
     function List() {
       const [[chats, view], setList] = useState(['abc', ''])
@@ -56,7 +58,7 @@ it.each<[...Case, open?: string]>([
     Object.defineProperty(press, 'timeStamp', { value: now })
     window.dispatchEvent(press)
     now += liftsAfterMs
-    expect(meantBy(pressed, open ?? null)).toBe(meant)
+    expect(meantBy(pressed)).toBe(meant)
     unmount()
   },
 )

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
+import { useSession } from '@/core/session/sessionStore'
 
 /** No hand stops sooner when the rows have changed places. */
 export const UNSEEN_MS = 500
@@ -11,10 +12,7 @@ const ORDERS_KEPT = 20
  *
  * @param view names which chats are shown: of those that he chose himself, he means what he sees.
  */
-export function useMeantRow(
-  chats: readonly { jid: string }[],
-  view: string,
-): (pressed: string, open: string | null) => string {
+export function useMeantRow(chats: readonly { jid: string }[], view: string): (pressed: string) => string {
   const order = chats.map(({ jid }) => jid).join('\n')
   /** The newest first. */
   const orders = useRef<{ view: string; rows: string[]; at: number }[]>([])
@@ -29,13 +27,14 @@ export function useMeantRow(
     window.addEventListener('pointerdown', aim, true)
     return () => window.removeEventListener('pointerdown', aim, true)
   }, [])
-  return useCallback((pressed, open) => {
+  return useCallback((pressed) => {
     const now = orders.current[0]!.rows
     const seen = orders.current.find(({ at }) => aimedAt.current - at >= UNSEEN_MS) ?? orders.current.at(-1)!
     const place = now.indexOf(pressed)
     const meant = seen.rows[place]
     if (meant === undefined || !now.includes(meant)) return pressed
     // Whoever answers two in turn knows that the open chat rises with his answer, and the other one comes to lie there.
+    const open = useSession.getState().activeJid
     return meant === open && now.indexOf(meant) < place ? pressed : meant
   }, [])
 }
