@@ -93,6 +93,23 @@ it('keeps whoever refuses a call, and presses until its window is gone, from cal
   expect(clicked).toHaveBeenCalledTimes(1)
 })
 
+it.each([300, 400, 700])(
+  'lets whoever sees his text behind a call that fades send it, with a press each %s ms',
+  (after) => {
+    page.insertAdjacentHTML('beforeend', '<div class="ui-unasked" id="call"><div id="card" data-farewell></div></div>')
+    for (let passed = 0; passed < 1700; passed += after) press('card', { after })
+    document.getElementById('call')!.remove()
+    for (let count = 0; count < 2; count++) press('send', { after })
+    expect(clicked).toHaveBeenCalled()
+  },
+)
+
+it('lets a hand that goes on for long press what it meets', () => {
+  press('send')
+  for (let count = 0; count < 9; count++) press('microphone', { after: 350 })
+  expect(clicked).toHaveBeenCalledTimes(2)
+})
+
 it('keeps a slow second press on what sends from the microphone, but nobody from speaking or sending the next text', () => {
   const quick: boolean[] = []
   const microphone = document.getElementById('microphone')!

@@ -1,8 +1,12 @@
 /** So soon after a press, and so near, comes the second half of a double one: impatient and old hands press all twice. */
 const SOON_MS = 500
 const NEAR_PX = { mouse: 16, finger: 32 }
-/** A call that ends fades so slowly, and whoever isn't sure that he met the button, or has old hands, presses it again. */
+/** Whoever isn't sure that he met the button, or has old hands, presses it again. */
 const FAREWELL_MS = 1600
+/** A call fades as slowly, and what lies behind its button comes only then. */
+const CALL_FAREWELL_MS = 2300
+/** A hand that goes on for longer means what it meets. */
+const LONGEST_MS = 3000
 
 /**
  * What one press is for. Elsewhere two of them are a gesture, which marks a word, zooms or answers. Whatever else acts
@@ -24,12 +28,16 @@ const WITH_FAREWELL = '[data-farewell], [data-farewell] button'
 const GOES_WHEN_PRESSED = `${WITH_FAREWELL}, [role="menuitem"], .chat-row, .toast-action`
 
 interface FirstHalf {
+  began: number
   /** Of the last press that belongs to it: a hand may press on and on. */
   at: number
   /** The same without slow ones: who looks between his presses means the next one before long. */
   quickAt: number
   target: Element
   fading: Element | null
+  farewellMs: number
+  /** It met a call that fades, and shows what lies behind. Whoever wants something there presses until that answers. */
+  isVain: boolean
 }
 
 interface Press extends FirstHalf {
@@ -40,15 +48,20 @@ interface Press extends FirstHalf {
 const isSoonSince = (at = -Infinity, now: number) => now - at < SOON_MS
 const isSoon = ({ at }: FirstHalf, now: number) => isSoonSince(at, now)
 const isGone = (element: Element | null) => element?.isConnected === false || element?.checkVisibility?.() === false
-const isSoonAfter = (first: FirstHalf, now: number) =>
-  isSoon(first, now) || (isGone(first.fading) && now - first.quickAt < FAREWELL_MS)
+function beginHalf(at: number, target: Element, goes: string): FirstHalf {
+  const isVain = target.closest('[data-farewell]') !== null && !isOnControl(target)
+  const farewellMs = target.closest(UNASKED) ? CALL_FAREWELL_MS : FAREWELL_MS
+  return { began: at, at, quickAt: at, target, fading: isVain ? null : target.closest(goes), farewellMs, isVain }
+}
 
-/** Only a call that says farewell: whoever refused it presses there until it is gone. */
-const saysFarewell = (target: Element) => target.closest(UNASKED) !== null && !isOnControl(target)
+const isSoonAfter = (first: FirstHalf, now: number) =>
+  now - first.began < LONGEST_MS &&
+  (isSoon(first, now) || (isGone(first.fading) && now - first.quickAt < first.farewellMs))
 
 /** One more press of a hand that goes on belongs to what its first one met. */
-function goOn(first: FirstHalf, at: number, target: Element): void {
-  if (isSoon(first, at) || saysFarewell(target)) first.quickAt = at
+function goOn(first: FirstHalf, at: number): void {
+  if (first.isVain) return
+  if (isSoon(first, at)) first.quickAt = at
   first.at = at
 }
 
@@ -101,10 +114,10 @@ function takeDoubleKeysAsOne(page: Window): void {
     const isHeldOn = repeat && (key === 'Enter' || target !== last?.target) // a held Space may talk, where it was pressed
     const isSecond = last?.key === key && (isHeldOn || (!repeat && isSoonAfter(last, at)))
     if (last && isSecond && !isMeant(last, target)) {
-      goOn(last, at, target)
+      goOn(last, at)
       event.preventDefault()
       event.stopImmediatePropagation()
-    } else last = { at, quickAt: at, key, target, fading: target.closest(WITH_FAREWELL) }
+    } else last = { ...beginHalf(at, target, WITH_FAREWELL), key }
   }
   page.addEventListener('keydown', onKeyDown, true)
   page.addEventListener('input', () => (last = undefined), true) // also what was pasted or spoken
@@ -203,8 +216,8 @@ export function takeDoublePressesAsOne(page: Window = window): void {
       event.stopImmediatePropagation()
       return event.preventDefault()
     }
-    if (!isSecond) last = { at, quickAt: at, x, y, target, fading: target.closest(GOES_WHEN_PRESSED) }
-    else if (last) goOn(last, at, target)
+    if (!isSecond) last = { ...beginHalf(at, target, GOES_WHEN_PRESSED), x, y }
+    else if (last) goOn(last, at)
     noteHand(event)
     drop(event)
   }
@@ -217,7 +230,7 @@ export function takeDoublePressesAsOne(page: Window = window): void {
     const { on, x, y } = began
     const there = on.ownerDocument.elementFromPoint(x, y)
     const hasMoved = Math.hypot(touch.clientX - x, touch.clientY - y) > NEAR_PX.mouse
-    if (!hasMoved && !on.contains(there)) last = { at, quickAt: at, x, y, target: on, fading: null }
+    if (!hasMoved && !on.contains(there)) last = { ...beginHalf(at, on, GOES_WHEN_PRESSED), fading: null, x, y }
   }
   /** Whoever has written since looked there again: the next short text leaves within a second or two. */
   const onInput = (event: Event) => {
