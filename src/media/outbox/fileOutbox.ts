@@ -122,9 +122,13 @@ function put(waiting: WaitingFile, error = ''): void {
   else useFileOutbox.setState({ files: [...allFiles(), file] })
 }
 
-/** A file that lies on the disk already, where another tab may be about to forget it. `error`: why it waits. */
-export function enqueueFileOutbox(waiting: WaitingFile, error: string): void {
-  if (isCurrentFileOwner(waiting.owner) && !findFile(waiting.messageId)) put(waiting, error)
+/**
+ * A file that lies on the disk already, where another tab may be about to forget it. `error`: why it waits. One that this
+ * tab leaves to the user may have been sent from the other one.
+ */
+export function enqueueFileOutbox({ held, ...waiting }: WaitingFile, error: string): void {
+  const known = findFile(waiting.messageId)
+  if (isCurrentFileOwner(waiting.owner) && (!known || (known.held && !held))) put({ ...waiting, held }, error)
 }
 
 /** Leaves a file to the user: it goes with what he sends next in that chat. `error`: why it didn't go. */

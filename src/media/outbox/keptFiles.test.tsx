@@ -296,8 +296,12 @@ test('a recording that waits in two tabs is offered in none once it was sent in 
   expect(second.filesTo(boris)).toEqual([])
 })
 
-test('a photo from a tab without keys leaves from the one that has them', async () => {
+test.each([
+  ['', false],
+  [', where it lay in the field too', true],
+])('a photo from a tab without keys leaves from the one that has them%s', async (_where, laysThere) => {
   const first = await startProgram({ uploads: true })
+  if (laysThere) first.holdFile(voice('photo', 'p2'))
   const second = await startProgram({ uploads: true })
   const { encryption } = await import('@/xmpp/ports')
   encryption.canEncrypt.connect(() => false)
