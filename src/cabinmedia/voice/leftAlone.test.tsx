@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { mujiElement } from '@/cabinmedia/presence/cabinElement'
 import { handleMucCallPresence } from '@/cabinmedia/presence/readRoomVoice'
 import { currentStay, newStay, setCurrentStay } from '@/cabinmedia/voice/currentStay'
@@ -12,6 +12,8 @@ import { emitVoice } from '@/cabinmedia/voice/voiceEvents'
 import { clearToasts, toastRoot } from '@/core/notify/toast'
 import { useSession } from '@/core/session/sessionStore'
 import { xml } from '@/xmpp/client/createXmppClient'
+import { androidNotifications } from '@/xmpp/ports'
+import { plug } from '@/xmpp/testing/plug'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(async () => {
@@ -64,4 +66,19 @@ test.each<[what: string, room: string, steps: ((stay: Stay) => unknown)[], isIn:
   await vi.advanceTimersByTimeAsync(25_000)
   expect(currentStay() === stay).toBe(isIn)
   expect(toastRoot().textContent.includes('звонок группы завершён')).toBe(!isIn)
+})
+
+test('whoever waits alone with his phone in the pocket hears who comes in', () => {
+  const told: string[] = []
+  plug(androidNotifications.incoming, ({ body }) => Promise.resolve(void told.push(body)))
+  for (const nick of ['anna', 'boris']) useSession.getState().setMucOccupant(GROUP, nick, true)
+  const stay = newStay(GROUP, 'anna', {}, () => {})
+  Object.assign(stay, { entered: true, joining: false })
+  setCurrentStay(stay)
+  followMembers(stay)
+  followCompany(stay)
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  onTestFinished(() => void vi.restoreAllMocks())
+  for (const step of [comes, comes]) step(stay)
+  expect(told).toEqual(['В звонке с вами: boris'])
 })
