@@ -63,6 +63,8 @@ test('someone is linked by a picture of the code, asks, sees, controls, and is s
   await expect.poll(width).toBeGreaterThan(0)
   await button(computer, 'Разрешить управление').click()
   await expect(computer.getByText('Управление включено', { exact: true })).toBeVisible()
+  await expect(button(phone, 'ПКМ')).toBeEnabled() // she is told a moment later
+  await phone.waitForTimeout(600) // what has just come up takes no press
   await phone.touchscreen.tap(195, 420)
   const inputs = () => shell.calls.filter(({ member }) => member === 'linkInput').length
   await expect.poll(inputs).toBeGreaterThan(0)
