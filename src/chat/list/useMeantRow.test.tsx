@@ -62,3 +62,39 @@ it.each<[...Case, open?: string]>([
     unmount()
   },
 )
+
+it.each([
+  ['behind the open chat', 1000, 0],
+  ['just as the list came', 0, 30],
+])('on a phone means what stands there, if the rows changed places %s', (_when, before, after) => {
+  vi.spyOn(window, 'matchMedia').mockImplementation(
+    (query) => ({ matches: !query.includes('min-width: 1024px') }) as MediaQueryList,
+  )
+  let now = 5000
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  useSession.setState({ activeJid: 'b' })
+  let meantBy!: (pressed: string) => string
+  let show!: (chats: string) => void
+  function List() {
+    const [chats, setChats] = useState('abc')
+    show = setChats
+    meantBy = useMeantRow(
+      chats.split('').map((jid) => ({ jid })),
+      '',
+    )
+    return null
+  }
+  const unmount = mount(<List />)
+  const pass = (ms: number, then: () => void) => act(() => ((now += ms), then()))
+  const moves = () => show('bac')
+  const comes = () => useSession.setState({ activeJid: null })
+  if (before) pass(before, moves)
+  pass(100, comes)
+  if (after) pass(after, moves)
+  now += 300
+  const press = new PointerEvent('pointerdown')
+  Object.defineProperty(press, 'timeStamp', { value: now })
+  window.dispatchEvent(press)
+  expect(meantBy('a')).toBe('a')
+  unmount()
+})

@@ -1,8 +1,11 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
+import { hasOnePane } from '@/core/platform/detect'
 import { useSession } from '@/core/session/sessionStore'
 
 /** No hand stops sooner when the rows have changed places. */
 export const UNSEEN_MS = 500
+/** Nobody has seen an order that stood for less. */
+const SEEN_MS = 150
 /** In a burst of news they change as often. */
 const ORDERS_KEPT = 20
 
@@ -17,9 +20,15 @@ export function useMeantRow(chats: readonly { jid: string }[], view: string): (p
   /** The newest first. */
   const orders = useRef<{ view: string; rows: string[]; at: number }[]>([])
   useLayoutEffect(() => {
-    const before = orders.current.filter((one) => one.view === view).slice(0, ORDERS_KEPT)
-    orders.current = [{ view, rows: order.split('\n'), at: performance.now() }, ...before]
+    const at = performance.now()
+    const seen = orders.current.filter((one, age) => one.view === view && (age > 0 || at - one.at >= SEEN_MS))
+    orders.current = [{ view, rows: order.split('\n'), at }, ...seen.slice(0, ORDERS_KEPT)]
   }, [order, view])
+  // On a phone the rows change places behind the open chat too, and nobody sees it.
+  const isCovered = useSession(({ activeJid }) => activeJid !== null) && hasOnePane()
+  useLayoutEffect(() => {
+    if (!isCovered) orders.current = [{ ...orders.current[0]!, at: performance.now() }]
+  }, [isCovered])
   /** When the finger came down: an old one rests there for a while. */
   const aimedAt = useRef(0)
   useEffect(() => {

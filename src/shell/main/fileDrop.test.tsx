@@ -75,3 +75,17 @@ test('a dragged text is left to the field below', () => {
   unmount = mount(<Page />)
   expect(drag('drop', [], ['text/plain'])).toBe(true)
 })
+
+test.each([
+  ['into the field writes the caption there', true, ['auto']],
+  ['elsewhere doesn’t send them', false, []],
+])('whoever clicks %s', async (_where, inField, modes) => {
+  unmount = mount(<Page />)
+  const field = document.querySelector('textarea')!
+  field.focus()
+  drag('drop', [picture])
+  await nextFrame()
+  document.elementsFromPoint = () => (inField ? [document.body, field] : [document.body])
+  send(document.body, new PointerEvent('pointerdown', { bubbles: true }))
+  expect(getPendingAttachments(boris).map(({ mode }) => mode)).toEqual(modes)
+})

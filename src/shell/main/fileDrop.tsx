@@ -40,10 +40,18 @@ function SizeQuestion({ chat, files }: { chat: string; files: readonly File[] })
     event.stopPropagation() // the caption would leave without them
     send('auto')()
   })
+  /** Whoever clicks into the field writes the caption. Elsewhere beside the question the files go. */
+  const onPress = useEffectEvent(({ target, clientX, clientY }: PointerEvent) => {
+    const field = fieldInUse()
+    const isInField = field && document.elementsFromPoint(clientX, clientY).includes(field)
+    if (isInField && !(target as Element).closest('[role="dialog"]')) send('auto')()
+  })
   useEffect(() => {
-    const listener = (event: KeyboardEvent) => onKey(event)
-    window.addEventListener('keydown', listener, { capture: true })
-    return () => window.removeEventListener('keydown', listener, { capture: true })
+    const listeners = new AbortController()
+    const options = { capture: true, signal: listeners.signal }
+    window.addEventListener('keydown', (event) => onKey(event), options)
+    window.addEventListener('pointerdown', (event) => onPress(event), options)
+    return () => listeners.abort()
   }, [])
   return (
     <Dialog
