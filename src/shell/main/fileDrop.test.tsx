@@ -13,7 +13,9 @@ function Page() {
   return (
     <div id="zone" {...handlers}>
       {over && 'отпустите'}
-      <textarea />
+      <form>
+        <textarea />
+      </form>
       <DroppedFiles />
     </div>
   )
@@ -77,15 +79,15 @@ test('a dragged text is left to the field below', () => {
 })
 
 test.each([
-  ['into the field writes the caption there', true, ['auto']],
-  ['elsewhere doesn’t send them', false, []],
-])('whoever clicks %s', async (_where, inField, modes) => {
+  ['into the field writes the caption there', 110, ['auto']],
+  ['elsewhere doesn’t send them', 90, []],
+])('whoever clicks %s', async (_where, clientY, modes) => {
   unmount = mount(<Page />)
   const field = document.querySelector('textarea')!
   field.focus()
   drag('drop', [picture])
   await nextFrame()
-  document.elementsFromPoint = () => (inField ? [document.body, field] : [document.body])
-  send(document.body, new PointerEvent('pointerdown', { bubbles: true }))
+  field.form!.getBoundingClientRect = () => new DOMRect(0, 100, 200, 50)
+  send(document.body, new PointerEvent('pointerdown', { bubbles: true, clientX: 20, clientY }))
   expect(getPendingAttachments(boris).map(({ mode }) => mode)).toEqual(modes)
 })

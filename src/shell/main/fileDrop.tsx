@@ -42,9 +42,9 @@ function SizeQuestion({ chat, files }: { chat: string; files: readonly File[] })
   })
   /** Whoever clicks into the field writes the caption. Elsewhere beside the question the files go. */
   const onPress = useEffectEvent(({ target, clientX, clientY }: PointerEvent) => {
-    const field = fieldInUse()
-    const isInField = field && document.elementsFromPoint(clientX, clientY).includes(field)
-    if (isInField && !(target as Element).closest('[role="dialog"]')) send('auto')()
+    const place = fieldInUse()?.closest('form')?.getBoundingClientRect()
+    if (!place || (target as Element).closest('[role="dialog"] *')) return
+    if (clientX >= place.left && clientX < place.right && clientY >= place.top && clientY < place.bottom) send('auto')()
   })
   useEffect(() => {
     const listeners = new AbortController()
