@@ -11,6 +11,8 @@ import { asItStands } from '@/core/session/storedMessages'
 import { ContextMenu } from '@/look/menu/ContextMenu'
 
 const MAX_CHATS = 12
+/** A family calls its group as its list calls the mother. */
+const KIND_ICONS = { chat: 'contact', group: 'members', channel: 'channel' } as const
 
 interface ForwardMenuProps {
   peer: string
@@ -33,6 +35,7 @@ export function ForwardMenu({ peer, peerName, message, at, onClose }: ForwardMen
       .map((contact) => ({
         id: `fwd-${contact.jid}`,
         label: `↪ ${displayName(contact, account)}`,
+        icon: KIND_ICONS[contact.kind ?? 'chat'],
         onClick: () => void forwardMessage(contact.jid, asItStands(peer, message), peerName),
       }))
   })

@@ -1,6 +1,8 @@
 import { act, useState } from 'react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { useMeantRow } from '@/chat/list/useMeantRow'
+import { conversationKey } from '@/core/jid'
+import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
 import { mount } from '@/look/testing/mount'
 
@@ -10,7 +12,7 @@ type Change = [afterMs: number, chats: string, view?: string]
 
 type Case = [news: string, changes: Change[], aimsAfterMs: number, liftsAfterMs: number, pressed: string, meant: string]
 
-it.each<[...Case, open?: string]>([
+it.each<[...Case, answered?: string]>([
   ['another one has just moved up', [[0, 'cab']], 100, 50, 'a', 'b'],
   ['that was long ago', [[0, 'cab']], 600, 50, 'a', 'a'],
   ['it was so when a slow finger came down', [[0, 'cab']], 100, 900, 'a', 'b'],
@@ -26,15 +28,15 @@ it.each<[...Case, open?: string]>([
     'a',
   ],
   ['somebody new has written', [[0, 'dabc']], 100, 50, 'a', 'b'],
-  ['he has answered in the open one, and turns to the next', [[0, 'bac']], 100, 50, 'a', 'a', 'b'],
-  ['he presses the open one as somebody else writes', [[0, 'cab']], 100, 50, 'a', 'b', 'b'],
+  ['he has answered in one, and turns to the next', [[0, 'bac']], 100, 50, 'a', 'a', 'b'],
   ['he searches', [[0, 'ac', 'search']], 100, 50, 'c', 'c'],
   ['one that he deletes was there', [[0, 'bc']], 100, 50, 'b', 'b'],
 ])(
   'means the chat that lay there when he aimed: %s',
-  (_news, changes, aimsAfterMs, liftsAfterMs, pressed, meant, open) => {
+  (_news, changes, aimsAfterMs, liftsAfterMs, pressed, meant, answered) => {
     let now = 0
-    useSession.setState({ activeJid: open ?? null })
+    const texts = [{ mine: true }] as ChatMessage[]
+    useSession.setState({ jid: 'anna', messages: answered ? { [conversationKey('anna', answered)]: texts } : {} })
     vi.spyOn(performance, 'now').mockImplementation(() => now)
     let meantBy!: (pressed: string) => string
     let show!: (list: [chats: string, view: string]) => void

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
 import { hasOnePane } from '@/core/platform/detect'
 import { useSession } from '@/core/session/sessionStore'
+import { messagesWith } from '@/core/session/storedMessages'
 
 /** No hand stops sooner when the rows have changed places. */
 export const UNSEEN_MS = 500
@@ -21,8 +22,11 @@ export function useMeantRow(chats: readonly { jid: string }[], view: string): (p
   const orders = useRef<{ view: string; rows: string[]; at: number }[]>([])
   useLayoutEffect(() => {
     const at = performance.now()
+    const rows = order.split('\n')
     const seen = orders.current.filter((one, age) => one.view === view && (age > 0 || at - one.at >= SEEN_MS))
-    orders.current = [{ view, rows: order.split('\n'), at }, ...seen.slice(0, ORDERS_KEPT)]
+    const risen = rows.find((jid, place) => jid !== orders.current[0]?.rows[place])
+    const isHisDoing = risen && messagesWith(risen).at(-1)?.mine // he knows that what he answers rises
+    orders.current = [{ view, rows, at }, ...(isHisDoing ? [] : seen.slice(0, ORDERS_KEPT))]
   }, [order, view])
   // On a phone the rows change places behind the open chat too, and nobody sees it.
   const isCovered = useSession(({ activeJid }) => activeJid !== null) && hasOnePane()
@@ -39,11 +43,7 @@ export function useMeantRow(chats: readonly { jid: string }[], view: string): (p
   return useCallback((pressed) => {
     const now = orders.current[0]!.rows
     const seen = orders.current.find(({ at }) => aimedAt.current - at >= UNSEEN_MS) ?? orders.current.at(-1)!
-    const place = now.indexOf(pressed)
-    const meant = seen.rows[place]
-    if (meant === undefined || !now.includes(meant)) return pressed
-    // Whoever answers two in turn knows that the open chat rises with his answer, and the other one comes to lie there.
-    const open = useSession.getState().activeJid
-    return meant === open && now.indexOf(meant) < place ? pressed : meant
+    const meant = seen.rows[now.indexOf(pressed)]
+    return meant !== undefined && now.includes(meant) ? meant : pressed
   }, [])
 }
