@@ -11,8 +11,7 @@ import { asItStands } from '@/core/session/storedMessages'
 import { ContextMenu } from '@/look/menu/ContextMenu'
 
 const MAX_CHATS = 12
-/** A family calls its group as its list calls the mother. */
-const KIND_ICONS = { chat: 'contact', group: 'members', channel: 'channel' } as const
+const KIND_WORDS = { chat: '', group: ' (группа)', channel: ' (канал)' } as const
 
 interface ForwardMenuProps {
   peer: string
@@ -29,15 +28,19 @@ export function ForwardMenu({ peer, peerName, message, at, onClose }: ForwardMen
     const { jid, contacts } = useSession.getState()
     const { sortContacts, displayName } = useChatPrefs.getState()
     const account = bareJid(jid)
-    return sortContacts(contacts.filter(isChat), account)
+    const chats = sortContacts(contacts.filter(isChat), account)
       .filter((contact) => !sameBareJid(contact.jid, peer))
       .slice(0, MAX_CHATS)
-      .map((contact) => ({
-        id: `fwd-${contact.jid}`,
-        label: `↪ ${displayName(contact, account)}`,
-        icon: KIND_ICONS[contact.kind ?? 'chat'],
-        onClick: () => void forwardMessage(contact.jid, asItStands(peer, message), peerName),
-      }))
+      .map((contact) => ({ jid: contact.jid, kind: contact.kind ?? 'chat', name: displayName(contact, account) }))
+    return chats.map(({ jid: target, kind, name }) => {
+      // A family calls its group as its list calls the mother.
+      const isTwin = chats.some((other) => other.jid !== target && other.name === name)
+      return {
+        id: `fwd-${target}`,
+        label: `↪ ${name}${isTwin ? KIND_WORDS[kind] : ''}`,
+        onClick: () => void forwardMessage(target, asItStands(peer, message), peerName),
+      }
+    })
   })
   return <ContextMenu {...at} title={messagePreviewText(message)} items={items} onClose={onClose} />
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { ChatAvatar } from '@/chat/list/ChatAvatar'
+import { KindMark } from '@/chat/list/ChatMark'
 import { walkRows } from '@/chat/list/walkRows'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { inOrderOf } from '@/core/inOrderOf'
@@ -57,6 +58,7 @@ export function ChatPicker({ title, question, excludeJid, onPick, onClose }: Cha
               key={contact.jid}
               leading={<ChatAvatar name={name} jid={contact.jid} saved={sameBareJid(contact.jid, account)} />}
               title={name}
+              aside={<KindMark kind={contact.kind} />}
               onClick={() => onPick(contact.jid, contact)}
             />
           ))}
