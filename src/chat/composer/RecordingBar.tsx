@@ -46,8 +46,10 @@ export function RecordingBar({ drift = NO_DRIFT, openChat }: RecordingBarProps) 
           <span style={{ translate: `${shift}px` }}>{arrow}</span> {words.join(' ')}
         </div>
       )}
-      <IconButton icon="close" label="Отменить" onClick={() => void putVoiceAway()} />
+      {/* A call's bar comes down to where they were, with the button that hangs up. */}
+      <IconButton icon="close" label="Отменить" data-farewell onClick={() => void putVoiceAway()} />
       <IconButton
+        data-farewell
         icon="send"
         label="Отправить голосовое"
         title="Отправить"

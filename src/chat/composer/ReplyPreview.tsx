@@ -23,7 +23,7 @@ export function ReplyPreview({ to, reply, onCancel }: { to: string; reply: Reply
         <strong>Ответ {mine ? 'себе' : shownNick(author)}</strong>
         <span className="ui-cut">{mediaKind === 'text' ? body.slice(0, SHOWN_LENGTH) : contentPreview(answered)}</span>
       </div>
-      <IconButton icon="close" label="Отменить" size={16} onClick={onCancel} />
+      <IconButton icon="close" label="Отменить" size={16} data-farewell onClick={onCancel} />
     </div>
   )
 }
