@@ -78,18 +78,20 @@ it.each([
   expect(clicked).toHaveBeenCalledTimes(clicks)
 })
 
-it('keeps whoever refuses a call, and presses until its window is gone, from calling back', () => {
+it.each([300, 600, 800])('keeps whoever refuses a call, and presses each %s ms, from calling back', (after) => {
   page.insertAdjacentHTML(
     'beforeend',
-    '<div class="ui-unasked" id="call"><button id="refuse" data-farewell></button></div>',
+    '<div class="ui-unasked" id="call"><div id="card"><button id="refuse" data-farewell></button></div></div>',
   )
   press('refuse')
   document.getElementById('refuse')!.remove()
-  for (const after of [600, 600]) press('call', { after })
+  document.getElementById('card')!.toggleAttribute('data-farewell', true)
+  let passed = 0
+  for (; passed + after < 1800; passed += after) press('card', { after })
   document.getElementById('call')!.remove()
-  press('send', { after: 600 })
+  for (; passed + after < 3300; passed += after) press('send', { after })
   expect(clicked).not.toHaveBeenCalled()
-  press('send', { after: 1700 })
+  press('send', { after: 2400 })
   expect(clicked).toHaveBeenCalledTimes(1)
 })
 

@@ -48,20 +48,24 @@ interface Press extends FirstHalf {
 const isSoonSince = (at = -Infinity, now: number) => now - at < SOON_MS
 const isSoon = ({ at }: FirstHalf, now: number) => isSoonSince(at, now)
 const isGone = (element: Element | null) => element?.isConnected === false || element?.checkVisibility?.() === false
+const isOnFarewell = (target: Element) => target.closest('[data-farewell]') !== null && !isOnControl(target)
+
 function beginHalf(at: number, target: Element, goes: string): FirstHalf {
-  const isVain = target.closest('[data-farewell]') !== null && !isOnControl(target)
+  const isVain = isOnFarewell(target)
   const farewellMs = target.closest(UNASKED) ? CALL_FAREWELL_MS : FAREWELL_MS
   return { began: at, at, quickAt: at, target, fading: isVain ? null : target.closest(goes), farewellMs, isVain }
 }
 
 const isSoonAfter = (first: FirstHalf, now: number) =>
-  now - first.began < LONGEST_MS &&
-  (isSoon(first, now) || (isGone(first.fading) && now - first.quickAt < first.farewellMs))
+  isSoon(first, now) || (isGone(first.fading) && now - first.quickAt < first.farewellMs)
+/** Whoever refused a call may go on until he sees that it is gone. What it had covered he never means, but the next call. */
+const goesOnForLong = (first: FirstHalf, now: number, target: Element) =>
+  now - first.began >= LONGEST_MS && (!isGone(first.fading) || target.closest(UNASKED) !== null)
 
 /** One more press of a hand that goes on belongs to what its first one met. */
-function goOn(first: FirstHalf, at: number): void {
+function goOn(first: FirstHalf, at: number, target: Element): void {
   if (first.isVain) return
-  if (isSoon(first, at)) first.quickAt = at
+  if (isSoon(first, at) || isOnFarewell(target)) first.quickAt = at
   first.at = at
 }
 
@@ -114,7 +118,7 @@ function takeDoubleKeysAsOne(page: Window): void {
     const isHeldOn = repeat && (key === 'Enter' || target !== last?.target) // a held Space may talk, where it was pressed
     const isSecond = last?.key === key && (isHeldOn || (!repeat && isSoonAfter(last, at)))
     if (last && isSecond && !isMeant(last, target)) {
-      goOn(last, at)
+      goOn(last, at, target)
       event.preventDefault()
       event.stopImmediatePropagation()
     } else last = { ...beginHalf(at, target, WITH_FAREWELL), key }
@@ -190,6 +194,7 @@ export function takeDoublePressesAsOne(page: Window = window): void {
     const near = (first: Press) => NEAR_PX[pointerType === 'mouse' && !isHurried(first) ? 'mouse' : 'finger']
     const isRepeated = (first: Press, where: Element) =>
       isSoonAfter(first, timeStamp) &&
+      !goesOnForLong(first, timeStamp, where) &&
       Math.hypot(clientX - first.x, clientY - first.y) < near(first) &&
       !isMeant(first, where) &&
       !isAwaited(first, where, timeStamp) &&
@@ -217,7 +222,7 @@ export function takeDoublePressesAsOne(page: Window = window): void {
       return event.preventDefault()
     }
     if (!isSecond) last = { ...beginHalf(at, target, GOES_WHEN_PRESSED), x, y }
-    else if (last) goOn(last, at)
+    else if (last) goOn(last, at, target)
     noteHand(event)
     drop(event)
   }
