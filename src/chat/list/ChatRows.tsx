@@ -19,6 +19,7 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { sameBareJid } from '@/core/jid'
 import { nameFit } from '@/core/nameFinder'
 import { showFailure } from '@/core/notify/showFailure'
+import { isRoom } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
 import { EmptyState } from '@/look/controls/EmptyState'
@@ -71,6 +72,9 @@ export function ChatRows({ account, onOpenChat, children }: ChatRowsProps) {
   const sought = query.trim()
   const loading = !sought && chats.length <= 1 && connecting
   const fits = sought ? chats.map((chat) => nameFit(displayName(chat, account), sought)) : []
+  // Friends who collect for Ольга call their group so, too. Logins are Latin words.
+  const isNamesake = chats.some((chat, at) => fits[at] === 3 && !isRoom(chat)) && /[а-яё]/i.test(sought)
+  const isThere = chats.some((chat, at) => fits[at] === 3 && (isRoom(chat) || !isNamesake))
   return (
     <>
       {chats.length === 0 && !loading && (
@@ -97,7 +101,7 @@ export function ChatRows({ account, onOpenChat, children }: ChatRowsProps) {
       {loading && <ChatRowSkeletons />}
       {!loading && !isPart && chats.length === 1 && sameBareJid(chats[0]!.jid, account) && <FirstSteps />}
       {/* Whoever is told to look for "Родители" would take his "Родители 3Б" for it. */}
-      {fits.includes(2) && !fits.includes(3) && <WaysIn query={sought} besideAlike onOpenChat={onOpenChat} />}
+      {(fits.includes(2) || isNamesake) && !isThere && <WaysIn query={sought} besideAlike onOpenChat={onOpenChat} />}
       {children}
       {chats.length === 0 && sought && <WaysIn query={sought} onOpenChat={onOpenChat} />}
     </>
