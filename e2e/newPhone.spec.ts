@@ -4,15 +4,12 @@ import { createCabin, openSection } from './support/cabinScreens'
 import { confirmDevices } from './support/devices'
 import { attach } from './support/files'
 import { allowWhoeverComes, enterGroup } from './support/groups'
-import { expect, test } from './support/journey'
+import { expect, type Someone, test } from './support/journey'
 import { message } from './support/messages'
 import { signIn } from './support/signIn'
 
-test('a file from a new phone and an invitation to it say what they wait for, and come once its fingerprint is compared', async ({
-  people,
-}) => {
-  test.slow()
-  const [anna, boris] = await people('anna', 'boris')
+/** She has confirmed his old phone, and he has a new one. Answers the pages of both, each in the chat with the other. */
+async function afterNewPhone(anna: Someone, boris: Someone): Promise<[here: Page, phone: Page]> {
   const [here, old] = await Promise.all([anna.opens(), boris.opens()])
   await Promise.all([chatWith(here, anna, boris), chatWith(old, boris, anna)])
   await here.getByLabel('Сообщение', { exact: true }).fill('Привет!')
@@ -23,6 +20,15 @@ test('a file from a new phone and an invitation to it say what they wait for, an
 
   const phone = await boris.opens({ viewport: { width: 390, height: 844 } })
   await chatWith(phone, boris, anna)
+  return [here, phone]
+}
+
+test('a file from a new phone and an invitation to it say what they wait for, and come once its fingerprint is compared', async ({
+  people,
+}) => {
+  test.slow()
+  const [anna, boris] = await people('anna', 'boris')
+  const [here, phone] = await afterNewPhone(anna, boris)
   const file = { name: 'film.txt', mimeType: 'text/plain', buffer: Buffer.from('Титры') }
   await phone.locator('.composer input[type=file]').setInputFiles(file)
   await phone.getByRole('button', { name: 'Напрямую (P2P)', exact: true }).click()
@@ -61,16 +67,7 @@ test('whoever sends a file to a friend’s new phone is asked about it, and it o
 }) => {
   test.slow()
   const [anna, boris] = await people('anna', 'boris')
-  const [here, old] = await Promise.all([anna.opens(), boris.opens()])
-  await Promise.all([chatWith(here, anna, boris), chatWith(old, boris, anna)])
-  await here.getByLabel('Сообщение', { exact: true }).fill('Привет!')
-  await here.getByRole('button', { name: 'Отправить', exact: true }).click()
-  await confirmDevices(here)
-  await expect(old.getByRole('log').getByText('Привет!')).toBeVisible()
-  await old.context().close()
-
-  const phone = await boris.opens({ viewport: { width: 390, height: 844 } })
-  await chatWith(phone, boris, anna)
+  const [here, phone] = await afterNewPhone(anna, boris)
   await expect(here.getByText(`Новое устройство: ${boris.name}`)).toBeVisible()
   await attach(here, 'bilet.pdf', Buffer.from('Место 12'))
   await expect(phone.getByRole('log').getByText('он ещё не подтвердил ваше устройство')).toBeVisible()

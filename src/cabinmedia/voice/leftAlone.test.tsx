@@ -39,6 +39,16 @@ const losesLine = (stay: Stay) => {
   emitVoice()
 }
 
+function enter(room: string): Stay {
+  for (const nick of ['anna', 'boris']) useSession.getState().setMucOccupant(room, nick, true)
+  const stay = newStay(room, 'anna', {}, () => {})
+  Object.assign(stay, { entered: true, joining: false })
+  setCurrentStay(stay)
+  followMembers(stay)
+  followCompany(stay)
+  return stay
+}
+
 const waits = (minutes: number) => () => vi.advanceTimersByTimeAsync(minutes * 60_000)
 
 test.each<[what: string, room: string, steps: ((stay: Stay) => unknown)[], isIn: boolean]>([
@@ -53,12 +63,7 @@ test.each<[what: string, room: string, steps: ((stay: Stay) => unknown)[], isIn:
   ['it is a cabin', 'music-1@groups.kavinta.test', [comes, hangsUp], true],
 ])('whoever is left in a call is heard no more after a minute, unless somebody may come: %s', async (...row) => {
   const [, room, steps, isIn] = row
-  for (const nick of ['anna', 'boris']) useSession.getState().setMucOccupant(room, nick, true)
-  const stay = newStay(room, 'anna', {}, () => {})
-  Object.assign(stay, { entered: true, joining: false })
-  setCurrentStay(stay)
-  followMembers(stay)
-  followCompany(stay)
+  const stay = enter(room)
   for (const step of steps) {
     await step(stay)
     await vi.advanceTimersByTimeAsync(40_000)
@@ -71,12 +76,7 @@ test.each<[what: string, room: string, steps: ((stay: Stay) => unknown)[], isIn:
 test('whoever waits alone with his phone in the pocket hears who comes in', () => {
   const told: string[] = []
   plug(androidNotifications.incoming, ({ body }) => Promise.resolve(void told.push(body)))
-  for (const nick of ['anna', 'boris']) useSession.getState().setMucOccupant(GROUP, nick, true)
-  const stay = newStay(GROUP, 'anna', {}, () => {})
-  Object.assign(stay, { entered: true, joining: false })
-  setCurrentStay(stay)
-  followMembers(stay)
-  followCompany(stay)
+  const stay = enter(GROUP)
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
   onTestFinished(() => void vi.restoreAllMocks())
   for (const step of [comes, comes]) step(stay)

@@ -73,8 +73,8 @@ export function ChatRows({ account, onOpenChat, children }: ChatRowsProps) {
   const loading = !sought && chats.length <= 1 && connecting
   const fits = sought ? chats.map((chat) => nameFit(displayName(chat, account), sought)) : []
   // Friends who collect for Ольга call their group so, too. Logins are Latin words.
-  const isNamesake = chats.some((chat, at) => fits[at] === 3 && !isRoom(chat)) && /[а-яё]/i.test(sought)
-  const isThere = chats.some((chat, at) => fits[at] === 3 && (isRoom(chat) || !isNamesake))
+  const exact = chats.filter((_chat, at) => fits[at] === 3)
+  const areNamesakes = exact.length > 0 && !exact.some((chat) => isRoom(chat)) && /[а-яё]/i.test(sought)
   return (
     <>
       {chats.length === 0 && !loading && (
@@ -101,7 +101,9 @@ export function ChatRows({ account, onOpenChat, children }: ChatRowsProps) {
       {loading && <ChatRowSkeletons />}
       {!loading && !isPart && chats.length === 1 && sameBareJid(chats[0]!.jid, account) && <FirstSteps />}
       {/* Whoever is told to look for "Родители" would take his "Родители 3Б" for it. */}
-      {(fits.includes(2) || isNamesake) && !isThere && <WaysIn query={sought} besideAlike onOpenChat={onOpenChat} />}
+      {(exact.length > 0 ? areNamesakes : fits.includes(2)) && (
+        <WaysIn query={sought} besideAlike onOpenChat={onOpenChat} />
+      )}
       {children}
       {chats.length === 0 && sought && <WaysIn query={sought} onOpenChat={onOpenChat} />}
     </>
