@@ -53,6 +53,7 @@ test('from the button in the chat to the farewell: both hear each other, and rea
   await card(here).getByRole('button', { name: 'Ответить', exact: true }).press('Enter')
   for (const page of [there, here]) await expect(card(page)).toContainText('Звонок · На линии')
   await expect(card(here)).toBeFocused()
+  await here.waitForTimeout(600) // a press so soon after a letter could not be meant for the call that came meanwhile
   await card(here).getByRole('button', { name: 'Выключить микрофон' }).click()
   await here.keyboard.press('Space') // meant for a text
   await card(here).getByRole('button', { name: 'Включить микрофон' }).press('Space')

@@ -69,6 +69,7 @@ test('whatever was pressed with the mouse: what one types stands in the field, a
   await here.keyboard.type('dgv')
   await here.keyboard.press('Escape')
   await expect(search).toHaveValue('')
+  await expect(field(here)).toBeFocused() // a frame later: no hand is as quick as the next line
   await here.keyboard.type('!')
   await expect(field(here)).toHaveValue('Ok!')
   await here.keyboard.press('Backspace')
