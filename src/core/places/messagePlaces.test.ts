@@ -87,6 +87,7 @@ test('texts that are squeezed into no room at all stand by their times', () => {
 test('a page of the archive comes around a missed call that was there before it', () => {
   const call: ChatMessage = { ...text('call', 2500, 2500), callEvent: 'missed' }
   expect(after([call, text('4', 4000, 4000)], '1 2 3 4')).toBe('1 2 call 3 4')
+  expect(after([call], '2 3')).toBe('2 call 3') // written in the second in which he called
 })
 
 test('a missed call that a reloaded page knows before all texts stays below those that were written before it', () => {

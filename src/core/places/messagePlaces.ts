@@ -148,14 +148,15 @@ interface KnownInPage {
 
 /** The place of the last message that was said before the whole page. */
 function endOfEarlier(list: readonly ChatMessage[], { page, places, firstStaying }: KnownInPage, before: number) {
-  const begins = page[0]?.ts ?? 0 // a page may hold read marks alone
-  const secondAfter = begins - (begins % SECOND_MS) + SECOND_MS // what came live has its milliseconds, the archive none
+  const time = page[0]?.ts ?? 0 // a page may hold read marks alone
+  const second = time - (time % SECOND_MS)
   // What stands above the first one that stays, and isn't in the page, was said before it. Lines about calls are in no
   // archive: a reloaded page has them before all texts.
-  const isEarlier = (other: ChatMessage) =>
-    firstStaying === undefined || other.callEvent
-      ? other.ts < secondAfter && placeOf(other) < before
-      : placeOf(other) < firstStaying
+  const isEarlier = (other: ChatMessage) => {
+    if (firstStaying !== undefined && !other.callEvent) return placeOf(other) < firstStaying
+    // What came live has its milliseconds, the archive none. One writes, and calls at once; hardly the other way round.
+    return other.ts < (other.callEvent ? second : second + SECOND_MS) && placeOf(other) < before
+  }
   // So was what the page merely repeats, unless it is here by a later copy: where it stands, it was said first.
   const isRepeated = (message: ChatMessage, n: number) =>
     places[n] === undefined && (findSameIdentity(list, message)?.ts ?? Infinity) <= message.ts
