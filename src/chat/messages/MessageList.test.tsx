@@ -298,7 +298,8 @@ function layOut(area: Element) {
   const boxes = vi.spyOn(Element.prototype, 'getBoundingClientRect').mockImplementation(function (this: Element) {
     const within = rows().filter((each) => this.contains(each))
     if (this === area) return new DOMRect(0, 0, 100, 100)
-    return new DOMRect(0, rows().indexOf(within[0]!) * 40 - top, 100, within.length * 40)
+    const first = within[0] ?? this.closest('[data-msg-key]')!
+    return new DOMRect(0, rows().indexOf(first) * 40 - top, 100, Math.max(1, within.length) * 40)
   })
   onTestFinished(() => boxes.mockRestore())
 }
@@ -335,6 +336,24 @@ it('takes a press for the text that lay under the hand, whatever has just moved 
   area.dispatchEvent(new Event('scroll'))
   wait(50)
   expect(answer('раз')).toBe('раз')
+})
+
+it('gives no other text the smiley that a new one has moved from under the finger', () => {
+  const write = openGrowingChat()
+  layOut(document.querySelector('[role="log"]')!)
+  const press = (id: string) => {
+    send(row(id), new PointerEvent('pointerdown', { bubbles: true, isPrimary: true, clientX: 50, clientY: 90 }))
+    send(row(id), new MouseEvent('click', { bubbles: true, detail: 1 }))
+    return quickPicker()?.closest('[data-msg-id]')?.getAttribute('data-msg-id')
+  }
+  write('новость')
+  act(() => void vi.advanceTimersByTime(1000))
+  expect(press('новость')).toBe('новость')
+  act(() => void vi.advanceTimersByTime(1000))
+  write('плохая', { ts: 10 })
+  expect(press('плохая')).toBe('новость')
+  act(() => void vi.advanceTimersByTime(1000))
+  expect(press('плохая')).toBe('плохая')
 })
 
 it('stays with what is searched for until the user writes, or sends a photo', () => {

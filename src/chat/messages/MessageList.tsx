@@ -98,7 +98,7 @@ function Conversation({
   const gestures = useMessageGestures({
     selecting: selection.selecting,
     textSeen: scroll.textSeen,
-    hasCome: scroll.hasCome,
+    layThere: scroll.layThere,
     openMenu: (message, at) => setOverlay({ kind: 'menu', message, at }),
     reply: setReply,
     toggleSelected: selection.toggle,

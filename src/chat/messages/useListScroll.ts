@@ -491,7 +491,7 @@ export function useListScroll({ peer, messages, searching, target, isHeld }: Scr
     return message && { row, message }
   }
 
-  const hasCome = (part: Element, y: number, then: number) => anchor.current?.hasCome(part, y, then) ?? false
+  const layThere = (part: Element, y: number, then: number) => anchor.current?.layThere(part, y, then)
 
   return {
     area,
@@ -506,6 +506,6 @@ export function useListScroll({ peer, messages, searching, target, isHeld }: Scr
     loadOlder,
     showQuoted,
     textSeen,
-    hasCome,
+    layThere,
   }
 }

@@ -24,6 +24,14 @@ const ACTS = 'a, button:not(.msg-image, .reaction, .quick-reactions *), [role="b
 /** A finger that moves sideways on these winds a recording. */
 const OWN_SWIPE = 'input, video[controls]'
 
+/** Open above one text. */
+const SMILEYS = '.quick-reactions [role="group"]'
+
+const isBetween = (part: Element, x: number) => {
+  const { left, right } = part.getBoundingClientRect()
+  return x >= left && x <= right
+}
+
 const isInside = ({ target }: SyntheticEvent, selector: string) =>
   target instanceof Element ? target.closest(selector) : null
 
@@ -41,8 +49,8 @@ interface GestureTargets {
   selecting: boolean
   /** The text that lay at this height of the window then, if something other than the user's hand may have moved it. */
   textSeen: (y: number, then: number) => Seen | undefined
-  /** Whether this part of a text has come there since then, by something other than his hand. */
-  hasCome: (part: Element, y: number, then: number) => boolean
+  /** Whether this part of a text lay at this height then; nothing where only his hand has moved the texts since. */
+  layThere: (part: Element, y: number, then: number) => boolean | undefined
   openMenu: (message: ChatMessage, at: Point) => void
   reply: (message: ChatMessage) => void
   toggleSelected: (message: ChatMessage) => void
@@ -69,7 +77,7 @@ export function useMessageGestures(targets: GestureTargets) {
 
   const answering = useRef<ReturnType<typeof setTimeout>>(undefined)
   const aim = useRef<Aim>(undefined)
-  /** What has just slid under the press. */
+  /** What has just slid under the press, or the text whose smileys would open in place of those that he aimed at. */
   const unmeant = useRef<Element>(undefined)
   const answered = useRef<Aim>(undefined)
 
@@ -104,7 +112,10 @@ export function useMessageGestures(targets: GestureTargets) {
       if (!isPrimary) return
       aim.current = { row, message: met, ...targets.textSeen(y, seenAt), x, y, seenAt }
       const control = isInside(event, ACTS)
-      unmeant.current = control && targets.hasCome(control, y, seenAt) ? control : undefined
+      const hasCome = control && targets.layThere(control, y, seenAt) === false
+      const smileys = isInside(event, SMILEYS) ? null : document.querySelector(SMILEYS)
+      const hasMissed = smileys && isBetween(smileys, x) && targets.layThere(smileys, y, seenAt)
+      unmeant.current = hasMissed ? row : hasCome ? control : undefined
     },
 
     /** Before anything in the row hears of it. */

@@ -61,7 +61,7 @@ it.each([
   now += 5000
   layout.top += slidPx
   anchor.mark('top')
-  expect(anchor.hasCome(text, y, now + pressedAfterMs - 500)).toBe(hasCome)
+  expect(anchor.layThere(text, y, now + pressedAfterMs - 500) === false).toBe(hasCome)
 })
 
 it.each([
@@ -80,5 +80,5 @@ it.each([
     anchor.mark('top')
     now += 100
   }
-  expect(anchor.hasCome(text, 130, now - 400)).toBe(hasCome)
+  expect(anchor.layThere(text, 130, now - 400) === false).toBe(hasCome)
 })

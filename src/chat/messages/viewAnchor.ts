@@ -57,7 +57,7 @@ const FORESEEN_MS = 200
  * Browsers do that too, but not at the very top, and not all of them.
  *
  * A text that comes at the end does move the others, perhaps just as somebody presses one: `rowSeen` knows which, and
- * `hasCome` what he can't have meant.
+ * `layThere` what he can have meant.
  */
 export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
   let anchor: { row: Element; offset: number } | undefined
@@ -108,17 +108,17 @@ export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
   /** The row that lay at this height of the window then. */
   const rowSeen = (y: number, then: number): Element | undefined =>
     rowsThen(then)?.find(({ bottom }) => y < bottom)?.row
-  /** Whether a part of a row has come to this height of the window since then. */
-  const hasCome = (part: Element, y: number, then: number): boolean => {
+  /** Whether a part of a row lay at this height of the window then; nothing where no row has moved. */
+  const layThere = (part: Element, y: number, then: number): boolean | undefined => {
     const rows = rowsThen(then)
     const row = part.closest(ROW)
-    if (!rows || !row) return false
+    if (!rows || !row) return undefined
     const before = rows.find((each) => each.row === row)
     const { top, bottom } = part.getBoundingClientRect()
     const there = before && y + row.getBoundingClientRect().top - before.top
-    return there === undefined || there < top || there > bottom
+    return there !== undefined && there >= top && there <= bottom
   }
-  return { mark, restore, foresee, rowSeen, hasCome }
+  return { mark, restore, foresee, rowSeen, layThere }
 }
 
 export type ViewAnchor = ReturnType<typeof createViewAnchor>

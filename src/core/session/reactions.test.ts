@@ -27,6 +27,11 @@ test('people stand in the order in which they reacted, whoever is heard first', 
   for (const order of [words, words.toReversed()]) expect(hear(order).reactions).toEqual({ '❤️': [petr, olga] })
 })
 
+test('what one gives stays in its place as he adds to it', () => {
+  const both = hear([says(1, ['👍']), says(2, ['❤️'], petr), says(3, ['👍', '❤️'])])
+  expect(Object.keys(both.reactions!)).toEqual(['👍', '❤️'])
+})
+
 test('nothing is said of what was taken back', () => {
   const gone = { ...text, retracted: true as const }
   expect(withReactions(gone, says(1, ['🔥']))).toBe(gone)

@@ -40,15 +40,16 @@ export function withReactions<T extends ChatMessage>(message: T, { who, emojis, 
   const last = saidAt(message, who)
   const isOld = at === last ? !winsOver(before, wanted) : at < last
   if (message.retracted || isOld) return message
-  const others = Object.entries(message.reactions ?? {})
-    .map(([emoji, people]) => [emoji, people.filter((jid) => jid !== who)] as const)
-    .filter(([, people]) => people.length > 0)
-  const people = new Map(others)
+  const others = Object.entries(message.reactions ?? {}).map(
+    ([emoji, people]) => [emoji, people.filter((jid) => jid !== who)] as const,
+  )
+  const people = new Map(others) // what only he had given, too: if he keeps it, it stays in its place
   const reactedAt = { ...message.reactedAt, [who]: at }
   // They come in any order, and show in the one in which they were said.
   const byTime = (a: string, b: string) => saidAt({ reactedAt }, a) - saidAt({ reactedAt }, b)
   for (const emoji of wanted) people.set(emoji, [...(people.get(emoji) ?? []), who].toSorted(byTime))
-  return { ...message, reactions: people.size > 0 ? Object.fromEntries(people) : undefined, reactedAt }
+  const given = [...people].filter(([, by]) => by.length > 0)
+  return { ...message, reactions: given.length > 0 ? Object.fromEntries(given) : undefined, reactedAt }
 }
 
 /** The message with what people said last on another copy of it. */
