@@ -194,7 +194,7 @@ export async function openDevice(world: World, name: string, shell: Shell): Prom
         const quick = { timeout: 5000 }
         await text.evaluate(untilRowStands, ROW_STANDS_MS, quick).catch(() => {})
         const choose = async (action: string) => {
-          await text.click({ button: 'right', ...quick })
+          await text.dispatchEvent('contextmenu', undefined, quick) // as by the menu's key: the mouse means what lay there
           await page.locator('[role="menuitem"]', { hasText: action }).first().click(quick)
         }
         try {

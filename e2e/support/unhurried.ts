@@ -1,4 +1,5 @@
 import type { Keyboard, Locator, Page } from '@playwright/test'
+import { patience } from './conditions'
 
 /** The program takes two presses within this time, at one place, for one. */
 const SECOND_LOOK_MS = 550
@@ -77,7 +78,7 @@ export function lookBetweenPresses(page: Page): void {
       const looks: [number, number, number] = [SECOND_LOOK_MS, SAME_PLACE_PX, LAST_LOOK_MS]
       const wait = await this.evaluate(timeToLook, looks, options)
       if (wait > 0) await new Promise((done) => setTimeout(done, wait))
-      await this.evaluate(untilRowStands, ROW_STANDS_MS, options)
+      await this.evaluate(untilRowStands, ROW_STANDS_MS * patience, options) // a slow page notes late that it moved
       return press.call(this, options)
     }
   }
