@@ -173,6 +173,7 @@ test('whoever is sought is found by the sound of the name, also in the archive a
   await expect(row(boris.name)).toBeVisible()
   await row(clara.name).click()
   await expect(row(boris.name)).toBeHidden()
+  await expect(page.getByRole('textbox', { name: 'Сообщение', exact: true })).toBeFocused() // a frame after it opened
 
   // Nobody has that name. Whoever only wrote it isn't meant.
   await page.getByRole('searchbox').fill('где')
