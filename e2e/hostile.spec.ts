@@ -90,7 +90,9 @@ test('a server that garbles its answers breaks nothing for longer than it does s
   for (let round = 0; round < 2 * fuzz.times; round++) {
     await started(here, () => here.reload(), crashes)
     await write(there, `Помехи ${round}`)
-    for (const row of (await here.locator('.chat-row').all()).slice(0, 4)) await row.click()
+    // An entry that came from a garbled answer may go as the next one arrives. What crashed is told below.
+    for (const row of (await here.locator('.chat-row').all()).slice(0, 4))
+      await row.click({ timeout: 5_000 * patience }).catch(() => {})
     expect(crashes).toEqual([])
   }
   garbling = false

@@ -63,6 +63,15 @@ export async function untilRowStands(element: Element, ms: number): Promise<void
   }
 }
 
+/**
+ * The program puts the focus where one writes a frame or two after a press, which is before any hand is at the keys. A
+ * hidden page, or one whose clock stands, has no frames.
+ */
+async function reachForKeys(page: Page | undefined): Promise<void> {
+  const frames = page?.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
+  await Promise.race([frames?.catch(() => {}), new Promise((done) => setTimeout(done, 100 * patience))])
+}
+
 let isUnhurried = false
 const pages = new WeakMap<Keyboard, Page>()
 
@@ -84,13 +93,25 @@ export function lookBetweenPresses(page: Page): void {
   }
   const pressKey = Reflect.get(locators, 'press') as Locator['press']
   locators.press = async function (this: Locator, key, options) {
+    await reachForKeys(this.page())
     await lookBetweenKeys(this.page(), key)
     return pressKey.call(this, key, options)
   }
   const keyboards = Object.getPrototypeOf(page.keyboard) as Keyboard
   const typeKey = Reflect.get(keyboards, 'press') as Keyboard['press']
   keyboards.press = async function (this: Keyboard, key, options) {
+    await reachForKeys(pages.get(this))
     await lookBetweenKeys(pages.get(this), key)
     return typeKey.call(this, key, options)
+  }
+  const fill = Reflect.get(locators, 'fill') as Locator['fill']
+  locators.fill = async function (this: Locator, text, options) {
+    await reachForKeys(this.page())
+    return fill.call(this, text, options)
+  }
+  const type = Reflect.get(keyboards, 'type') as Keyboard['type']
+  keyboards.type = async function (this: Keyboard, text, options) {
+    await reachForKeys(pages.get(this))
+    return type.call(this, text, options)
   }
 }

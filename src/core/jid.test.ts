@@ -6,6 +6,11 @@ test('a conversation has one key, whoever is named first and however', () => {
   expect(conversationKey('olga@a.test/x', 'ivan@A.test')).toBe('ivan@a.test|olga@a.test')
 })
 
+test.each(['constructor', '__proto__/x'])('a record has no entry for %s before it gets one', (jid) => {
+  const record: Record<string, unknown> = {}
+  expect(record[bareJid(jid)]).toBeUndefined()
+})
+
 test.each([
   ['Ivan@Kavinta.TEST./phone', 'kavinta.test'],
   ['ivan', undefined],

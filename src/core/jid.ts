@@ -1,10 +1,14 @@
 import { withoutEnd } from '@/core/withoutEnd'
 
-/** The JID without its resource, in lower case. Every JID that is a key or is compared goes through here first. */
+/**
+ * The JID without its resource, in lower case. Every JID that is a key or is compared goes through here first. So a host
+ * named "constructor", which every record seems to have an entry for, gets the dot that ends a full host name.
+ */
 export function bareJid(jid: string | null | undefined): string {
   if (!jid) return ''
   const slash = jid.indexOf('/')
-  return (slash < 0 ? jid : jid.slice(0, slash)).toLowerCase()
+  const bare = (slash < 0 ? jid : jid.slice(0, slash)).toLowerCase()
+  return bare in Object.prototype ? `${bare}.` : bare
 }
 
 export function sameBareJid(a: string | null | undefined, b: string | null | undefined): boolean {

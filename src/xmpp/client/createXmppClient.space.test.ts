@@ -61,6 +61,20 @@ test('what is sent while signing in is refused, and the sign-in goes on', async 
   await Promise.all([client.start(), expect(typing).rejects.toThrow('Not connected')])
 })
 
+test('a stanza that is addressed to nobody doesn’t shift the receipts of those after it', async () => {
+  const [anna] = await makePeople('anna')
+  const client = clientOf(anna!.name, anna!.password)
+  const errors: unknown[] = []
+  client.on('error', (error) => errors.push(error))
+  await client.start()
+  await expect(client.send(xml('presence', { to: '@/anna' }))).rejects.toThrow()
+  const received = new Promise((resolve) => client.streamManagement.on('ack', resolve))
+  await client.send(xml('message', { to: anna!.jid }))
+  await received
+  await new Promise((done) => setTimeout(done))
+  expect(errors).toEqual([])
+})
+
 test('an answer that was lost isn’t awaited for as long as others talk', async () => {
   const [anna] = await makePeople('anna')
   const client = clientOf(anna!.name, anna!.password)

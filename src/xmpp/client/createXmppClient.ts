@@ -45,6 +45,7 @@ export function createXmppClient({ service, domain, username, password, resource
   websocket({ entity })
   listen(entity)
   dropUnaddressed(entity)
+  refuseUnaddressed(entity)
   refuseEarlyStanzas(entity)
   refuseLargeStanzas(entity)
   const stanzas = middleware({ entity })
@@ -96,6 +97,13 @@ function dropUnaddressed(entity: Client): void {
   entity._onElement = (element) => {
     if (isAddress(element.attrs.from) && isAddress(element.attrs.to)) take(element)
   }
+}
+
+/** The library sends such a stanza, but doesn't count it: the server's next receipts would be taken for others' stanzas. */
+function refuseUnaddressed(entity: Client): void {
+  const send = entity.send.bind(entity)
+  entity.send = (element) =>
+    isAddress(element.attrs.to) ? send(element) : Promise.reject(new Error(`No address: ${element.attrs.to}`))
 }
 
 /** The library throws on an error without a condition: the request would hang, and the session show an error. */
