@@ -128,7 +128,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
         left: gone.slice(-OUTBOX_ITEM_LIMIT),
       }
     }).then(() => {
-      if (usable) inDatabase = saved
+      if (usable) inDatabase = mergeChanges(inDatabase, known, saved) // it may have followed another tab meanwhile
     }, giveUp)
     await running
   }

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { AT_ONCE, type OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { openQueueCopies } from '@/xmpp/outbox/queueCopies'
+
+const text = (id: string): OutboxItem => ({
+  id,
+  to: 'boris@a.test',
+  body: id,
+  ts: 1,
+  state: AT_ONCE,
+  attempts: 0,
+  wireAttempted: false,
+})
+
+test('a text that another tab wrote during a write, and that is withdrawn here, stays in neither copy', async () => {
+  const disk = new Map<string, string>()
+  const storage = {
+    getItem: (key: string) => disk.get(key) ?? null,
+    setItem: (key: string, value: string) => void disk.set(key, value),
+    removeItem: (key: string) => void disk.delete(key),
+  } as unknown as Storage
+  let record: unknown
+  const database = {
+    async change(_key: string, change: (stored: unknown) => unknown) {
+      await new Promise((done) => setTimeout(done, 5))
+      record = change(record) ?? record
+      await new Promise((done) => setTimeout(done, 5))
+    },
+  }
+  const open = async () => {
+    const copies = openQueueCopies('anna@a.test', storage, database)
+    await copies.newest
+    return copies
+  }
+  const [here, there] = [await open(), await open()]
+  const [first, second] = [text('m1'), text('m2')]
+  here.save([first])
+  await Promise.resolve() // its write has begun
+  there.save([...there.follow([]), second])
+  here.follow([first])
+  await Promise.all([here.kept(), there.kept()])
+  here.save([first])
+  await here.kept()
+  expect(record).toMatchObject({ items: [{ id: 'm1' }] })
+  expect([...disk.values()].join()).not.toContain('m2')
+})
