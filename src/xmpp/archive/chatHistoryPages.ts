@@ -62,7 +62,10 @@ export interface HistoryPage {
   messages: ChatMessage[]
   firstId?: string
   firstPlace?: number
+  /** When its oldest entry was said, by the server's clock. */
+  firstTs?: number
   lastId?: string
+  lastTs?: number
   complete: boolean
   count: number
   /** The messages that weren't stored before. */
@@ -338,7 +341,9 @@ export async function fetchMamHistory(jid: string, options: HistoryOptions = {})
       messages,
       firstId,
       firstPlace,
+      firstTs: found.items[0]?.ts,
       lastId: found.last,
+      lastTs: found.items.at(-1)?.ts,
       complete,
       count,
       added,

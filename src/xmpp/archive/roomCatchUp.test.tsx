@@ -187,11 +187,11 @@ test('the next start takes a text for known only once the shell has stored it', 
     delete window.tremzorchat
   })
   initLocalHistory()
-  const knownAtNextStart = () => localStorage.getItem(`tremzorchat-room-sync:${anna}:${room}`)
+  const knownAtNextStart = () => localStorage.getItem(`tremzorchat-room-sync:${anna}:${room}`)?.split(' ')[0]
   say(1, 5)
   await readMissedRoomMessages(room)
   await vi.advanceTimersByTimeAsync(10_000)
-  expect(knownAtNextStart()).toBeNull()
+  expect(knownAtNextStart()).toBeUndefined()
 
   stores = true
   await hear(6, 6)
@@ -263,7 +263,7 @@ function loseADay(lastKept: number): void {
   const ts = Date.parse(archive.stampOf(lastKept))
   const lost = { id: 'lost', from: room, to: room, body: 'lost', ts, place: ts * PLACE_STEP, mine: false }
   useSession.getState().addMessage({ ...lost, mucNick: 'boris', stanzaIds: [{ by: room, id: '99999' }] })
-  localStorage.setItem(`tremzorchat-room-sync:${anna}:${room}`, '99999')
+  localStorage.setItem(`tremzorchat-room-sync:${anna}:${room}`, `99999 ${ts}`)
   const { stampOf } = archive
   archive.stampOf = (n) => stampOf(n < lastKept ? n : n + 3600)
 }
@@ -299,6 +299,31 @@ test('after such a day a gap closes also when the program ended while it was rea
   expectRoomHistory(room)
   await readMissedRoomMessages(room)
   expect(messagesWith(room).filter(({ body }) => Number(body) > 100)).toHaveLength(500)
+})
+
+test('after such a day a long gap closes also where the newest known entry was a read mark', async () => {
+  plug(encryption.isReady, () => true)
+  say(1, 40)
+  const mark = xml('displayed', { xmlns: NS.CHAT_MARKERS, id: 'm40' })
+  archive.messages.push(xml('message', { type: 'groupchat', from: `${room}/boris`, to: anna, id: 'read' }, mark))
+  await readMissedRoomMessages(room)
+  await vi.advanceTimersByTimeAsync(10_000)
+  archive.setBackBy(1)
+  say(41, 1700)
+  archive.breaksAfter(30)
+  setXmpp({ ...archive.client } as XmppClient)
+  expectRoomHistory(room)
+  await readMissedRoomMessages(room)
+  expect(count()).toBeLessThan(1300)
+
+  const { messages } = useSession.getState()
+  resetAccountState()
+  useSession.getState().setOnline(`${anna}/1`)
+  useSession.setState({ messages }) // as the next start reads them from the disk
+  setXmpp(archive.client)
+  expectRoomHistory(room)
+  await readMissedRoomMessages(room)
+  expect(count()).toBe(1700)
 })
 
 test('after such a day a web page, which has no texts of its own, doesn’t read years', async () => {

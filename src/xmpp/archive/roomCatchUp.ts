@@ -15,7 +15,7 @@ import { beforeNow, serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { messageIds } from '@/core/session/messageIndex'
 import { placeOf } from '@/core/session/messageOrder'
-import { assignedId, findReplayed, isAssigned } from '@/core/session/sameMessage'
+import { assignedId, findReplayed } from '@/core/session/sameMessage'
 import { contactOf } from '@/core/session/contactOf'
 import { noteCaughtUp } from '@/core/session/standing'
 import { useSession } from '@/core/session/sessionStore'
@@ -88,27 +88,43 @@ function stateOf(room: string): RoomState {
 
 const isComplete = (room: string) => stateOf(room).completeOver === getXmpp()
 
-/** Key of a room's sync point: the archive id up to which this device has everything. */
+/** Key of a room's sync point. */
 const storageKey = (room: string) => `tremzorchat-room-sync:${bareJid(useSession.getState().jid)}:${room}`
 
-const newestKnown = (room: string) => stateOf(room).unsaved ?? readItem(storageKey(room))
+/** Up to this entry of a room's archive this device has everything. */
+interface SyncPoint {
+  archiveId: string
+  /** Where to stop should the archive lose that entry: what was said before is here. Earlier versions kept none. */
+  time?: number
+}
+
+function newestKnown(room: string): SyncPoint | undefined {
+  const [archiveId, time] = (stateOf(room).unsaved ?? readItem(storageKey(room)) ?? '').split(' ')
+  return archiveId ? { archiveId, time: Number(time) || undefined } : undefined
+}
+
+/** The archive tells whole seconds, and no two clocks agree. */
+const CLOCKS_MS = 10_000
 
 let saveTimer: ReturnType<typeof setTimeout> | undefined
 
-function setNewestKnown(room: string, archiveId: string): void {
-  stateOf(room).unsaved = archiveId
+/** `saidAt`: by the server's clock; none for a live text. */
+function setNewestKnown(room: string, archiveId: string, saidAt = serverNow()): void {
+  // A fast server may be put right: what is said then is dated before this.
+  const time = Math.min(saidAt, Date.now()) - CLOCKS_MS
+  stateOf(room).unsaved = `${archiveId} ${time}`
   saveTimer ??= setTimeout(() => void saveNewestKnown(), SAVE_DELAY_MS)
 }
 
 /** Messages before a sync point aren't read again: the shell must store them first, or a crash would leave a gap. */
 async function saveNewestKnown(): Promise<void> {
   saveTimer = undefined
-  const saving = [...states()].map(([room, state]) => ({ key: storageKey(room), state, archiveId: state.unsaved }))
+  const saving = [...states()].map(([room, state]) => ({ key: storageKey(room), state, point: state.unsaved }))
   if (!(await flushLocalHistoryNow())) return
-  for (const { key, state, archiveId } of saving) {
-    if (archiveId === undefined) continue
-    if (!writeItem(key, archiveId)) keepItemAnyway(key, archiveId)
-    if (state.unsaved === archiveId) state.unsaved = undefined
+  for (const { key, state, point } of saving) {
+    if (point === undefined) continue
+    if (!writeItem(key, point)) keepItemAnyway(key, point)
+    if (state.unsaved === point) state.unsaved = undefined
   }
 }
 
@@ -160,8 +176,9 @@ export function noteRoomReplay(message: Element): number | undefined {
   const { replay } = state
   const isText = isOmemoMessage(message) || elText(message.getChild('body')) !== ''
   if (isText && !groupAuthorOf(message)) replay.hasAbsentAuthor = true
+  const known = newestKnown(room)
   if (replay.hasAbsentAuthor) state.completeOver = undefined
-  else if (archiveIdOf(message) === newestKnown(room) && stamp <= serverNow()) state.completeOver = getXmpp()
+  else if (known && archiveIdOf(message) === known.archiveId && stamp <= serverNow()) state.completeOver = getXmpp()
   return replay.clock(room, messageStableId(message), stamp)
 }
 
@@ -202,12 +219,14 @@ export function noteRoomMessageKept(message: Element, place: number): void {
   const archiveId = archiveIdOf(message)
   // If the program died now, nobody would read the one above again.
   if (isAnyOpeningAbove(room, place)) return
-  if (archiveId && isComplete(room) && encryption.isReady()) setNewestKnown(room, archiveId)
+  if (archiveId && isComplete(room) && encryption.isReady())
+    setNewestKnown(room, archiveId, getDelayStamp(message, room))
 }
 
 /** A reading of a room's archive, newest first: all is here from its newest entry down to where it goes on. */
 interface Run {
   newest?: string
+  newestTs?: number
   beforeId?: string
   beforePlace?: number
   /** What was read, by any id. */
@@ -217,39 +236,24 @@ interface Run {
   untried: number
 }
 
-/** The entry up to which everything was here. */
-interface Known {
-  archiveId: string
-  /** None where it is a read mark or was deleted here, and in a browser that has just begun. */
-  message?: ChatMessage
-}
-
-function findKnown(room: string): Known | undefined {
-  const archiveId = newestKnown(room)
-  if (!archiveId) return undefined
-  return { archiveId, message: messagesWith(room).findLast((message) => isAssigned(message, room, archiveId)) }
-}
-
 /**
  * What a run does after a page: it goes on to what is known, unless the archive has lost that. Its server was set back,
  * or it keeps a week. `isMoreAhead`: there is something here that the run has yet to come to.
  */
 function whatNext(
-  { pages, beforeId, beforePlace = Infinity }: Run,
+  { pages, beforeId }: Run,
   page: HistoryPage,
-  known: Known | undefined,
+  known: SyncPoint | undefined,
   isMoreAhead: boolean,
 ): 'older' | 'ask whether it is lost' | 'lost' | 'done' {
   if (known && page.archiveIds.includes(known.archiveId)) return 'done'
   if (page.complete) return known ? 'lost' : 'done'
   if (!page.firstId || page.firstId === beforeId) return 'done'
-  const { message } = known ?? {}
-  // A known page alone may be from a run that was cut short.
+  // Proves little: it may be from a run that was cut short.
   const isKnownPage = page.messages.length > 0 && page.added.length === 0
-  const isFar =
-    message && message.ts <= serverNow() // else a fast clock dated it, and it stands below what was said since
-      ? placeOf(message) > beforePlace
-      : pages >= FIRST_PAGES && (isKnownPage || !isMoreAhead)
+  const isFar = known?.time
+    ? page.firstTs !== undefined && page.firstTs < known.time
+    : pages >= FIRST_PAGES && (isKnownPage || !isMoreAhead)
   if (!isFar) return 'older'
   return known ? 'ask whether it is lost' : 'done'
 }
@@ -270,7 +274,7 @@ async function readDown(
   client: XmppClient,
   room: string,
   run: Run,
-  known: Known | undefined,
+  known: SyncPoint | undefined,
   isUnmet: (message: ChatMessage) => boolean,
 ): Promise<'lost' | 'done' | undefined> {
   const state = stateOf(room)
@@ -282,6 +286,7 @@ async function readDown(
     for (const id of [...page.archiveIds, ...page.messages.flatMap(messageIds)]) run.read.add(id)
     run.pages++
     run.newest ??= page.lastId
+    run.newestTs ??= page.lastTs
     run.beforePlace = page.firstPlace ?? beforePlace
     const next = whatNext(run, page, known, messagesWith(room).some(isUnmet))
     if (next === 'lost' || next === 'done') return next
@@ -319,7 +324,7 @@ export async function readMissedRoomMessages(room: string): Promise<void> {
 
 async function readMissed(client: XmppClient, room: string): Promise<void> {
   const state = stateOf(room)
-  const known = findKnown(room)
+  const known = newestKnown(room)
   /** What leaves meanwhile may be missing in the answer. */
   const before = new Set(messagesWith(room).map((message) => assignedId(message, room)))
   const run: Run = { read: new Set(), pages: 0, untried: state.untried }
@@ -337,7 +342,7 @@ async function readMissed(client: XmppClient, room: string): Promise<void> {
   if (state.untried !== run.untried) return
   const isLost = (message: ChatMessage) => placeOf(message) > (run.beforePlace ?? Infinity) && isUnmet(message)
   if (end === 'lost') sendLostInRoom(room, messagesWith(room).filter(isLost))
-  if (run.newest) setNewestKnown(room, run.newest)
+  if (run.newest) setNewestKnown(room, run.newest, run.newestTs)
   if (!known) void saveNewestKnown() // whoever only looks in is gone in a moment
   state.completeOver = client
 }
