@@ -1,8 +1,8 @@
 import { withoutEnd } from '@/core/withoutEnd'
 
 /**
- * The JID without its resource, in lower case. Every JID that is a key or is compared goes through here first. So a host
- * named "constructor", which every record seems to have an entry for, gets the dot that ends a full host name.
+ * The JID without its resource, in lower case. Every JID that is a key or is compared goes through here first. So a mere
+ * host named "constructor", which every record seems to have an entry for, gets the dot that ends a full host name.
  */
 export function bareJid(jid: string | null | undefined): string {
   if (!jid) return ''

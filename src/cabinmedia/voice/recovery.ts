@@ -27,7 +27,7 @@ import { setFields } from '@/core/setFields'
  * | he doesn't answer the first call         | `failures.ts`, after 20 s     | a call after 1.5 s and 4 s, then each minute, and seldomer |
  * | he answered, and nothing flows           | `failures.ts`, after 20 s     | a new session, by the leading side first                   |
  * | the connection breaks for 4 s            | the browser, on both sides    | new addresses (`iceRestart.ts`), then a new session; the   |
- * |                                          |                               | other side waits 12 s for that. Three times in a row       |
+ * |                                          |                               | other side waits 12 s for that. Thrice in one session      |
  * | he doesn't answer to the new addresses   | `iceRestart.ts`, after 5 s    | nothing until the room shows him, for a minute at most     |
  * | our connection to the server             | `connectionLoss.ts`           | all of this once it is back, led by us; it doesn't count   |
  * | his connection to the server             | the room, which misses him    | nothing while his voice comes, for a minute (`away.ts`)    |

@@ -108,7 +108,7 @@ export function createViewAnchor(area: HTMLElement, content: HTMLElement) {
   /** The row that lay at this height of the window then. */
   const rowSeen = (y: number, then: number): Element | undefined =>
     rowsThen(then)?.find(({ bottom }) => y < bottom)?.row
-  /** Whether a part of a row lay at this height of the window then; nothing where no row has moved. */
+  /** Whether a part of a row lay at this height of the window then; nothing where no row can have moved. */
   const layThere = (part: Element, y: number, then: number): boolean | undefined => {
     const rows = rowsThen(then)
     const row = part.closest(ROW)

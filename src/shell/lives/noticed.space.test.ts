@@ -247,8 +247,10 @@ async function begin(): Promise<Life> {
             ({ calls: call }) => void call.startOutgoing(family.jidOf(device, chat), ['audio']).catch(() => {}),
           )
           calls.set(chat, (calls.get(chat) ?? 0) + 1)
-          await pass(pick([3, 12, 50]) * 1000)
+          const seconds = pick([3, 12, 50])
+          await pass(2000)
           for (const other of family.devices) if (other.rings) open.delete(other) // nobody sits there, or he would take it
+          await pass((seconds - 2) * 1000)
           device.does(({ calls: call }) => void call.hangup())
           await pass(3000)
         },

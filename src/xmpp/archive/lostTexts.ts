@@ -86,8 +86,8 @@ export function watchLostTexts(account: string) {
 }
 
 /**
- * The same for a group whose archive was read to its beginning, and lacks what it had. `lost`: what stands among its
- * texts and isn't there, oldest first. What all have read stays: they would get it anew, after a reload also as unread.
+ * The same for a group whose archive lacks what it had. `lost`: what stands among the texts that were read again and
+ * isn't there, oldest first. What all have read stays: they would get it anew, after a reload also as unread.
  */
 export function sendLostInRoom(room: string, lost: readonly ChatMessage[]): void {
   const people = allowedPeople(bareJid(useSession.getState().jid), room)

@@ -91,7 +91,7 @@ function isAddress(text?: string): boolean {
   }
 }
 
-/** An address without a domain would make the library throw there, too. */
+/** An address without a domain would make the library throw inside the socket's event, too. */
 function dropUnaddressed(entity: Client): void {
   const take = entity._onElement.bind(entity)
   entity._onElement = (element) => {
@@ -99,7 +99,10 @@ function dropUnaddressed(entity: Client): void {
   }
 }
 
-/** The library sends such a stanza, but doesn't count it: the server's next receipts would be taken for others' stanzas. */
+/**
+ * To an impossible address the library sends, but doesn't count the stanza: the server's next receipts would be taken for
+ * others' stanzas.
+ */
 function refuseUnaddressed(entity: Client): void {
   const send = entity.send.bind(entity)
   entity.send = (element) =>
