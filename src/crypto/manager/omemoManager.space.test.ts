@@ -114,7 +114,11 @@ describe('a text that only verified devices may read', () => {
 
     vi.useFakeTimers({ toFake: ['Date'] })
     const encrypt = crypto.subtle.encrypt.bind(crypto.subtle)
-    const sealing = vi.spyOn(crypto.subtle, 'encrypt').mockImplementationOnce(async (...all) => {
+    const size = new TextEncoder().encode('Тайна').length
+    let isPrepared = false
+    const sealing = vi.spyOn(crypto.subtle, 'encrypt').mockImplementation(async (...all) => {
+      if (isPrepared || all[2].byteLength !== size) return encrypt(...all) // the keys are being stored meanwhile
+      isPrepared = true
       if (listed) {
         await publish(there, DEVICE_LIST_NODE, deviceListElement([device, ...listed]))
         await here.listContactDevices(boris)
