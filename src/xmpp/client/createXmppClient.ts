@@ -99,10 +99,7 @@ function dropUnaddressed(entity: Client): void {
   }
 }
 
-/**
- * To an impossible address the library sends, but doesn't count the stanza: the server's next receipts would be taken for
- * others' stanzas.
- */
+/** The library sends to an impossible address, but doesn't count that: later receipts would be for the wrong stanzas. */
 function refuseUnaddressed(entity: Client): void {
   const send = entity.send.bind(entity)
   entity.send = (element) =>

@@ -59,10 +59,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
   const first = loadOutbox(storage, account)
   let number = readNumber(storage, account)
   let items: readonly OutboxItem[] = first
-  /**
-   * What each copy holds as far as this tab knows: the difference to `items` must still be written. What another tab put
-   * into local storage it writes to the database itself.
-   */
+  /** What each copy holds as far as this tab knows, or soon will: the difference to `items` must still be written. */
   let inStorage: readonly OutboxItem[] = first
   /** All that local storage holds, while its number stays the same. */
   let stored = first
