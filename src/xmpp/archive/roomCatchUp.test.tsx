@@ -268,6 +268,15 @@ function loseADay(lastKept: number): void {
   archive.stampOf = (n) => stampOf(n < lastKept ? n : n + 3600)
 }
 
+function startAgain(): void {
+  const { messages } = useSession.getState()
+  resetAccountState()
+  useSession.getState().setOnline(`${anna}/1`)
+  useSession.setState({ messages }) // as they are read from the disk
+  setXmpp(archive.client)
+  expectRoomHistory(room)
+}
+
 test('a group whose server was set back isn’t read from its beginning, but all that was missed since is', async () => {
   plug(encryption.isReady, () => true)
   say(1, 2400)
@@ -291,12 +300,7 @@ test('after such a day a gap closes also when the program ended while it was rea
   archive.breaksAfter(6)
   await readMissedRoomMessages(room)
 
-  const { messages } = useSession.getState()
-  resetAccountState()
-  useSession.getState().setOnline(`${anna}/1`)
-  useSession.setState({ messages }) // as the next start reads them from the disk
-  setXmpp(archive.client)
-  expectRoomHistory(room)
+  startAgain()
   await readMissedRoomMessages(room)
   expect(messagesWith(room).filter(({ body }) => Number(body) > 100)).toHaveLength(500)
 })
@@ -316,12 +320,7 @@ test('after such a day a long gap closes also where the newest known entry was a
   await readMissedRoomMessages(room)
   expect(count()).toBeLessThan(1300)
 
-  const { messages } = useSession.getState()
-  resetAccountState()
-  useSession.getState().setOnline(`${anna}/1`)
-  useSession.setState({ messages }) // as the next start reads them from the disk
-  setXmpp(archive.client)
-  expectRoomHistory(room)
+  startAgain()
   await readMissedRoomMessages(room)
   expect(count()).toBe(1700)
 })
