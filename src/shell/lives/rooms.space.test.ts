@@ -63,6 +63,9 @@ async function begin(): Promise<Life> {
   const seen = byDevice(() => new Set<string>())
   const told = new Map(family.people.map((person) => [person, new Set<string>()]))
   const open = new Map<TestDevice, string>()
+  /** Devices whose person has written on another one since. Where they heard of that, nobody reads there. */
+  const left = new Set<TestDevice>()
+  const perhapsSeen = byDevice(() => new Set<string>())
   /** The last backup of each device, and the groups that it has texts of. */
   const backups = new Map<TestDevice, { file: BackupEnvelope; rooms: string[] }>()
 
@@ -140,6 +143,10 @@ async function begin(): Promise<Life> {
     if (!room || !device.program.isWatched) return
     for (const { id, mine, retracted, omemoError } of family.shown(device, room)) {
       if (mine || retracted) continue
+      if (left.has(device)) {
+        perhapsSeen.get(device)!.add(id)
+        continue
+      }
       seen.get(device)!.add(id)
       // Of a closed text nobody is told: the other device may have its key. Of what he reads in a group that he has left,
       // they hear once he is in it again and looks there, or has a new connection.
@@ -149,6 +156,7 @@ async function begin(): Promise<Life> {
 
   async function openChat(device: TestDevice, room: string): Promise<void> {
     open.delete(device) // he only passes by the one before
+    left.delete(device)
     device.program.comesToFront(true)
     device.does(({ useSession }) => useSession.getState().setActive(jidOf(room)))
     open.set(device, room)
@@ -160,6 +168,7 @@ async function begin(): Promise<Life> {
     const words = `Привет №${number}.`
     const text: Text = { id: '', room, by: device, versions: [words], age: quietMoments, unsureOn: new Set() }
     texts.push(text)
+    for (const own of family.devicesOf(device.person)) if (own !== device) left.add(own)
     text.id = family.write(device, room, words)
   }
 
@@ -269,7 +278,7 @@ async function begin(): Promise<Life> {
   function miscounted(device: TestDevice, room: string, list: readonly ChatMessage[], contact: Contact): string[] {
     const faults: string[] = []
     const own = family.devicesOf(device.person)
-    const isSeen = ({ id }: ChatMessage) => own.some((one) => seen.get(one)!.has(id))
+    const isSeen = ({ id }: ChatMessage) => own.some((one) => seen.get(one)!.has(id) || perhapsSeen.get(one)!.has(id))
     const isKnown = ({ id }: ChatMessage) => seen.get(device)!.has(id) || told.get(device.person)!.has(id)
     const theirs = list.filter(({ mine }) => !mine)
     const since = insideSince.get(device)!.get(room) ?? Infinity
@@ -355,6 +364,7 @@ async function begin(): Promise<Life> {
         may: (device) => device.isOpen && open.has(device),
         does: (device) => {
           open.delete(device)
+          left.delete(device)
           device.program.comesToFront(true)
           device.does(({ useSession }) => useSession.getState().setActive(null))
         },
