@@ -249,9 +249,10 @@ test('what one tab deletes goes from the other too', () => {
     mine: false,
     ...more,
   })
-  const texts = [said(1), said(2), said(3, { replyToId: 'm1', replyToBody: '1' })]
+  const waits = said(4, { from: me, to: olga, mine: true, receipt: 'sending' })
+  const texts = [said(1), said(2), said(3, { replyToId: 'm1', replyToBody: '1' }), waits]
   session().addMessages(olga, texts, 'disk')
-  session().deleteMessageLocal(olga, texts[0]!)
+  session().deleteMessagesLocal(olga, [texts[0]!, waits])
   session().reset() // the other tab had them, too
   session().setOnline(`${me}/tab`)
   session().addMessages(olga, texts, 'backup')

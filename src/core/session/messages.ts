@@ -110,7 +110,8 @@ export function messageOperations(set: SetSession, get: GetSession): MessageOper
       const chat = peer && conversation(peer)
       if (!chat) return
       const isDeleted = deletedHere('archive', chat.account, peer)
-      const gone = new Set(chat.list.filter((message) => !isUnsent(message) && isDeleted(message)))
+      const isWithdrawn = deletedHere('disk', chat.account, peer) // by name: whoever clears a chat means what was said
+      const gone = new Set(chat.list.filter((message) => (isUnsent(message) ? isWithdrawn : isDeleted)(message)))
       if (gone.size > 0) chat.store(withoutQuotes(chat.list, gone).filter((message) => !gone.has(message)))
     },
 

@@ -18,7 +18,7 @@ export const assignedId = ({ stanzaIds }: ChatMessage, by: string): string | und
   stanzaIds?.find((stanza) => stanza.by === by)?.id
 
 /** Whether the archive calls the message so. One that was sent twice has two such ids. */
-export const isAssigned = ({ stanzaIds }: ChatMessage, archive: string, id: string): boolean =>
+const isAssigned = ({ stanzaIds }: ChatMessage, archive: string, id: string): boolean =>
   stanzaIds?.some((stanza) => stanza.by === archive && stanza.id === id) === true
 
 /** Whether both are copies of one stanza. No sender can make his look like another one's. */

@@ -3,6 +3,7 @@ import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { isCabinRoom } from '@/core/jid'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
+import { contactOf } from '@/core/session/contactOf'
 import { messagesWith } from '@/core/session/storedMessages'
 import { setFields } from '@/core/setFields'
 import { areMarksKnown } from '@/xmpp/markers/displayedSync'
@@ -45,6 +46,7 @@ export function tellMissed(): void {
 }
 
 function tellUnread(chat: string, ids: ReadonlySet<string>): void {
+  if (contactOf(chat)?.mucAbsence) return // he has left the group meanwhile, on another device
   const { unread = 0 } = useChatPrefs.getState().get(chat)
   const theirs = messagesWith(chat).filter(({ mine, retracted }) => !mine && !retracted)
   const news = theirs.slice(Math.max(0, theirs.length - unread)).filter(({ id }) => ids.has(id))
