@@ -12,7 +12,7 @@ const text = (id: string): OutboxItem => ({
   wireAttempted: false,
 })
 
-test('a text that another tab wrote during a write, and that is withdrawn here, stays in neither copy', async () => {
+async function openTwoTabs() {
   const disk = new Map<string, string>()
   const storage = {
     getItem: (key: string) => disk.get(key) ?? null,
@@ -32,7 +32,11 @@ test('a text that another tab wrote during a write, and that is withdrawn here, 
     await copies.newest
     return copies
   }
-  const [here, there] = [await open(), await open()]
+  return { here: await open(), there: await open(), disk, record: () => record }
+}
+
+test('a text that another tab wrote during a write, and that is withdrawn here, stays in neither copy', async () => {
+  const { here, there, disk, record } = await openTwoTabs()
   const [first, second] = [text('m1'), text('m2')]
   here.save([first])
   await Promise.resolve() // its write has begun
@@ -41,6 +45,19 @@ test('a text that another tab wrote during a write, and that is withdrawn here, 
   await Promise.all([here.kept(), there.kept()])
   here.save([first])
   await here.kept()
-  expect(record).toMatchObject({ items: [{ id: 'm1' }] })
+  expect(record()).toMatchObject({ items: [{ id: 'm1' }] })
   expect([...disk.values()].join()).not.toContain('m2')
+})
+
+test('what another tab writes as the queue is emptied is in both copies', async () => {
+  const { here, there, disk, record } = await openTwoTabs()
+  const [first, second, third] = [text('m1'), text('m2'), text('m3')]
+  here.save([first])
+  await here.kept()
+  here.empty()
+  there.save([...there.follow([]), second])
+  here.save([...here.follow([]), third])
+  await Promise.all([here.kept(), there.kept()])
+  expect(record()).toMatchObject({ items: [{ id: 'm2' }, { id: 'm3' }] })
+  expect([...disk.values()].join()).toContain('m2')
 })

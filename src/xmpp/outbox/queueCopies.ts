@@ -116,10 +116,11 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
   async function write(): Promise<void> {
     await running
     next = undefined
-    const [known, saved, savedNumber, isAnew] = [inDatabase, items, number, emptied]
+    const [known, saved, savedNumber, isAnew] = [emptied ? [] : inDatabase, items, number, emptied]
     emptied = false
+    const withSaved = (there: readonly OutboxItem[]) => mergeChanges(isAnew ? [] : there, known, saved)
     running = changeDatabase((copy) => {
-      const merged = mergeChanges(isAnew ? [] : copy.items, known, saved)
+      const merged = withSaved(copy.items)
       const queued = new Set(merged.map(({ id }) => id))
       const gone = [...new Set([...copy.left, ...left])].filter((id) => !queued.has(id))
       return {
@@ -128,7 +129,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
         left: gone.slice(-OUTBOX_ITEM_LIMIT),
       }
     }).then(() => {
-      if (usable) inDatabase = mergeChanges(inDatabase, known, saved) // it may have followed another tab meanwhile
+      if (usable) inDatabase = withSaved(inDatabase) // it may have followed another tab meanwhile
     }, giveUp)
     await running
   }
