@@ -1,5 +1,6 @@
 import { clampVoiceGain } from '@/cabinmedia/mixer/voiceVolume'
 import { bareJid, isCabinRoom } from '@/core/jid'
+import { ofNick } from '@/core/ofNick'
 import type { Contact } from '@/core/session/contact'
 import { useSession } from '@/core/session/sessionStore'
 import type { CabinPerson } from '@/core/settings/defaults'
@@ -9,10 +10,6 @@ type People = Readonly<Record<string, CabinPerson>>
 type Room = Pick<Contact, 'mucOccupantJids' | 'mucMembers'>
 
 const VOICE_PREFS_SAVE_MS = 300
-
-/** A nick may be any text, "constructor" too. */
-export const ofNick = <T>(record: Readonly<Record<string, T>> | undefined, key: string): T | undefined =>
-  record && Object.hasOwn(record, key) ? record[key] : undefined
 
 /** Bare; empty when the room hides him. */
 export const realJid = ({ mucOccupantJids, mucMembers }: Room, nick: string): string =>

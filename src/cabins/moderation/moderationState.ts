@@ -1,5 +1,6 @@
 import type { ModerationRecord } from '@/cabins/moderation/moderationElement'
 import { bareJid } from '@/core/jid'
+import { ofNick } from '@/core/ofNick'
 import { findContact } from '@/core/session/contactList'
 import { useSession } from '@/core/session/sessionStore'
 import { signal } from '@/core/signal'
@@ -74,7 +75,7 @@ export function mayUseMicrophone(room: string | null, nick: string): boolean {
   if (state.status !== 'ready') return state.status === 'legacy'
   const { contacts, jid: own } = useSession.getState()
   const cabin = findContact(contacts, room)
-  const jid = nick === cabin?.mucNick ? bareJid(own) : bareJid(cabin?.mucOccupantJids?.[nick])
+  const jid = nick === cabin?.mucNick ? bareJid(own) : bareJid(ofNick(cabin?.mucOccupantJids, nick))
   return state.rows.some((row) => row.nick === nick && row.jid === jid && !row.muted)
 }
 

@@ -4,6 +4,7 @@ import { type VoiceStar, voiceLinkStateText, voicePairStars } from '@/cabinui/pe
 import { audioBadgeLabel, type AudioFlags } from '@/callui/stage/audioBadges'
 import { nameInRoom } from '@/core/chatprefs/chatName'
 import { bareJid } from '@/core/jid'
+import { ofNick } from '@/core/ofNick'
 import type { Contact } from '@/core/session/contact'
 
 /** All that a member's tile says, but for his picture. */
@@ -36,10 +37,6 @@ export interface TilesAround {
   callVolume: number
   isModerated: (jid: string) => boolean
 }
-
-/** A nick may be any text, "constructor" too. */
-export const ofNick = <T>(record: Readonly<Record<string, T>>, nick: string): T | undefined =>
-  Object.hasOwn(record, nick) ? record[nick] : undefined
 
 /** Bare; empty when neither the session nor the room's list knows it. */
 export const memberJid = ({ nick, jid }: Pick<MusicMember, 'nick' | 'jid'>, cabin: Contact | undefined): string =>
