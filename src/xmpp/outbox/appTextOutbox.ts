@@ -161,7 +161,7 @@ function create(): TextOutbox {
   })
   if (typeof window !== 'undefined')
     window.addEventListener('storage', ({ key, newValue }) => {
-      if (key?.startsWith(outboxKey(''))) outbox.lookElsewhere(parseOutbox(() => newValue))
+      if (key?.startsWith(outboxKey(''))) outbox.lookElsewhere(parseOutbox(() => newValue).items)
     })
   return outbox
 }

@@ -1,5 +1,5 @@
 import { bareJid, sameBareJid } from '@/core/jid'
-import { isRecord } from '@/core/json'
+import { isRecord, recordOf } from '@/core/json'
 import { changedFields } from '@/core/otherTab'
 import { isHiddenProtocolBody } from '@/core/protocol/hiddenBody'
 
@@ -206,16 +206,27 @@ function loadItem(entry: unknown): OutboxItem[] {
 /** After a restart every item that hasn't failed is due at once. */
 export const loadItems = (stored: unknown): OutboxItem[] => (Array.isArray(stored) ? stored.flatMap(loadItem) : [])
 
+/** By tab: how many of its changes were known to whoever stored the queue. */
+export type Heard = Readonly<Record<string, number>>
+
+interface StoredQueue {
+  items: OutboxItem[]
+  /** The last entry of the stored list. Earlier versions skip it and don't write it: they had heard of all. */
+  heard?: Heard
+}
+
 /** `read` answers the stored queue, if the browser lets it. */
-export function parseOutbox(read: () => string | null | undefined): OutboxItem[] {
+export function parseOutbox(read: () => string | null | undefined): StoredQueue {
   try {
-    return loadItems(JSON.parse(read() ?? '[]'))
+    const entries: unknown = JSON.parse(read() ?? '[]')
+    const { heard } = recordOf(Array.isArray(entries) && entries.at(-1))
+    return { items: loadItems(entries), heard: isRecord(heard) ? (heard as Heard) : undefined }
   } catch {
-    return []
+    return { items: [] }
   }
 }
 
-export const loadOutbox = (storage: Storage | null, account: string): OutboxItem[] =>
+export const loadOutbox = (storage: Storage | null, account: string): StoredQueue =>
   parseOutbox(() => storage?.getItem(outboxKey(account)))
 
 /** How often the stored queue was changed. */
@@ -276,11 +287,12 @@ export function mergeChanges(
 export function saveOutbox(
   storage: Storage | null,
   account: string,
-  items: readonly OutboxItem[],
+  { items, heard }: { items: readonly OutboxItem[]; heard?: Heard },
   number: number,
 ): boolean {
   try {
-    if (items.length > 0) storage?.setItem(outboxKey(account), JSON.stringify(items.map(storedItem)))
+    const entries = [...items.map(storedItem), ...(heard ? [{ heard }] : [])]
+    if (entries.length > 0) storage?.setItem(outboxKey(account), JSON.stringify(entries))
     else storage?.removeItem(outboxKey(account))
     storage?.setItem(numberKey(account), String(number))
     return true

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { AT_ONCE, type OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { AT_ONCE, type OutboxItem, outboxKey } from '@/xmpp/outbox/outboxItems'
 import { openQueueCopies } from '@/xmpp/outbox/queueCopies'
 
 const text = (id: string): OutboxItem => ({
@@ -60,4 +60,14 @@ test('what another tab writes as the queue is emptied is in both copies', async 
   await Promise.all([here.kept(), there.kept()])
   expect(record()).toMatchObject({ items: [{ id: 'm2' }, { id: 'm3' }] })
   expect([...disk.values()].join()).toContain('m2')
+})
+
+test('what a tab with an earlier version has sent stays gone, though it tells nobody what it had heard of', async () => {
+  const { here, there, disk } = await openTwoTabs()
+  const [first, second] = [text('m1'), text('m2')]
+  here.save([first])
+  disk.delete(outboxKey('anna@a.test'))
+  expect(here.follow([first])).toEqual([])
+  there.save([second])
+  expect(here.follow([])).toMatchObject([{ id: 'm2' }])
 })

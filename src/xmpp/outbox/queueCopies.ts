@@ -1,8 +1,11 @@
+import { makeId } from '@/core/ids'
 import { log } from '@/core/log/logger'
 import { changeRecord } from '@/core/recordDatabase'
+import { steadyNow } from '@/core/serverTime'
 import { withTimeout } from '@/core/withTimeout'
 import {
   asTried,
+  type Heard,
   isSameQueue,
   loadItems,
   loadOutbox,
@@ -40,6 +43,11 @@ interface QueueCopy<Item = OutboxItem> {
  */
 const PATIENCE_MS = 30_000
 
+/** So long a tab remembers its changes: any other that isn't asleep hears of them sooner. */
+const HEARD_MS = 60_000
+/** Each start of a tab counts as another one. */
+const MOST_TABS = 20
+
 function parseCopy(stored: unknown): QueueCopy {
   const { number, items, left } = (stored ?? {}) as QueueCopy
   if (!Number.isFinite(number) || !Array.isArray(items)) return { number: 0, items: [], left: [] }
@@ -56,13 +64,19 @@ function parseCopy(stored: unknown): QueueCopy {
  * own items.
  */
 export function openQueueCopies(account: string, storage: Storage | null, database: RecordDatabase | null) {
-  const first = loadOutbox(storage, account)
+  const { items: first, heard: heardAtStart } = loadOutbox(storage, account)
   let number = readNumber(storage, account)
   let items: readonly OutboxItem[] = first
   /** What each copy holds as far as this tab knows, or soon will: the difference to `items` must still be written. */
   let inStorage: readonly OutboxItem[] = first
-  /** All that local storage holds, while its number stays the same. */
-  let stored = first
+  /**
+   * This tab's last changes. Another tab hears of them only a moment later, and may write over them before. So each stores
+   * with the queue how many changes of every tab it had heard of, and a tab that finds own ones missing makes them again.
+   */
+  let lately: { count: number; at: number; before: readonly OutboxItem[]; after: readonly OutboxItem[] }[] = []
+  let heard = heardAtStart ?? {}
+  let count = 0
+  const tab = makeId('tab')
   let inDatabase: readonly OutboxItem[] = []
   let left: string[] = []
   let emptied = false
@@ -84,9 +98,19 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
         )
       : Promise.resolve()
 
+  /** Local storage's queue, with those of this tab's changes that another one wrote over. */
+  function readStorage(): { queue: OutboxItem[]; isOverwritten: boolean } {
+    const stored = loadOutbox(storage, account)
+    heard = stored.heard ?? heard
+    lately = stored.heard ? lately.filter(({ at }) => steadyNow() - at < HEARD_MS) : []
+    const undone = lately.filter((change) => change.count > (heard[tab] ?? 0))
+    const queue = undone.reduce((done, { before, after }) => mergeChanges(done, before, after), stored.items)
+    return { queue, isOverwritten: undone.length > 0 }
+  }
+
   /** Two tabs that save at the same moment can bring back a message that was sent. */
-  const inStorageStill = () =>
-    loadOutbox(storage, account).filter(({ wireAttempted, id }) => !wireAttempted || !left.includes(id))
+  const withoutSent = (queue: readonly OutboxItem[]) =>
+    queue.filter(({ wireAttempted, id }) => !wireAttempted || !left.includes(id))
 
   /**
    * The copy with the higher number counts, and the other one follows. `known`: what this tab had read from it, or
@@ -101,11 +125,13 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
       number = Math.max(number, copy.number)
       isDatabaseNewer = copy.number > numberAtStart
       if (isDatabaseNewer) return undefined
-      inDatabase = inStorageStill()
+      inDatabase = withoutSent(readStorage().queue)
       return { number, items: inDatabase.map(storedItem), left: copy.left }
     })
     // Meanwhile other tabs may have sent some, or the user dropped them.
-    return isDatabaseNewer ? { stored: inDatabase, known: first } : { stored: inStorageStill(), known: inStorage }
+    return isDatabaseNewer
+      ? { stored: inDatabase, known: first }
+      : { stored: withoutSent(readStorage().queue), known: inStorage }
   }
   const newest = database ? readNewest().catch(giveUp) : undefined
 
@@ -134,10 +160,22 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
     await running
   }
 
-  function store(queue: OutboxItem[]): void {
+  /** Answers whether local storage took it. */
+  function storeBoth(queue: readonly OutboxItem[], told?: Heard): boolean {
     number = Math.max(number, readNumber(storage, account)) + 1
-    if (saveOutbox(storage, account, queue, number)) [inStorage, stored] = [items, queue]
     if (usable) next ??= write()
+    return saveOutbox(storage, account, { items: queue, heard: told }, number)
+  }
+
+  function store(queue: readonly OutboxItem[]): void {
+    // What is only done again is no new change: several tabs would outdo each other for ever.
+    const isChange = !isSameQueue(inStorage, items)
+    const { [tab]: _, ...others } = heard
+    const told = Object.fromEntries([...Object.entries(others).slice(1 - MOST_TABS), [tab, count + Number(isChange)]])
+    if (!storeBoth(queue, told)) return
+    heard = told
+    if (isChange) lately.push({ count: ++count, at: steadyNow(), before: inStorage, after: items })
+    inStorage = items
   }
 
   return {
@@ -152,22 +190,23 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
     save(changed: readonly OutboxItem[]): void {
       const isSame = isSameQueue(items, changed)
       items = changed
-      if (isSame) return
-      if (readNumber(storage, account) !== number) stored = loadOutbox(storage, account)
-      store(mergeChanges(stored, inStorage, items))
+      const { queue, isOverwritten } = readStorage()
+      if (!isSame || isOverwritten) store(mergeChanges(queue, inStorage, items))
     },
     /** Empties the queue, also of what other tabs put in. */
     empty(): void {
       items = inStorage = inDatabase = []
+      lately = []
       emptied = true
-      store([])
+      storeBoth(items)
     },
     /**
      * This tab's items after the changes of other tabs, with what those put in. When this tab tries an item is its own
      * matter.
      */
     follow(current: readonly OutboxItem[]): OutboxItem[] {
-      const there = inStorageStill()
+      const { queue, isOverwritten } = readStorage()
+      const there = withoutSent(queue)
       items = mergeChanges(there, inStorage, current).map((item) =>
         asTried(
           item,
@@ -176,13 +215,13 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
       )
       inDatabase = mergeChanges(there, inStorage, inDatabase)
       inStorage = there
+      if (isOverwritten) store(items)
       return [...items]
     },
     /** Whether other tabs find the item, too. */
     isShared: (id: string): boolean => inStorage.some((item) => item.id === id),
     /** The stored queue with what neither copy took of this tab's. */
-    withUnkept: (stored: readonly OutboxItem[]): OutboxItem[] =>
-      mergeChanges(stored, [...inDatabase, ...inStorage], items),
+    withUnkept: (): OutboxItem[] => mergeChanges(readStorage().queue, [...inDatabase, ...inStorage], items),
     /** Resolves once all changes are in the database, or can't be stored. */
     kept: (): Promise<unknown> => next ?? running,
   }

@@ -11,11 +11,11 @@ import {
   ServerFull,
   TextOmemoTrustRequired,
 } from '@/xmpp/outbox/outboxErrors'
-import { AT_ONCE, type MessageChange, type OutboxItem } from '@/xmpp/outbox/outboxItems'
+import { AT_ONCE, type MessageChange, type OutboxItem, outboxKey } from '@/xmpp/outbox/outboxItems'
 import { createTextOutbox, type TextOutbox } from '@/xmpp/outbox/textOutbox'
 
 /*
- * Somebody writes, edits, deletes and reacts, in one tab or in two, while lines break, keys are missing, readers are away
+ * Somebody writes, edits, deletes and reacts, in one tab or in several, while lines break, keys are missing, readers are away
  * and browsers die. Once all is well again, each reader has what was meant for him, with its last words.
  */
 
@@ -26,12 +26,16 @@ const PAUSES_MS = [0, 3, 20, 80, 500, 5000, 40_000]
 const HABITS = [0, 1, 3, 5, 10]
 /** Local storage forgets that much when the browser is killed. */
 const FORGOTTEN_MS = 60_000
+/** So long it takes until the browser has what a tab stores, and again until the other tabs do. */
+const TOLD_MS = 2
 /** A page reads and writes its database so fast. What was done a moment before its end is gone, whatever it tries. */
 const STORED_MS = 50
 
 interface Tab {
   isOpen: boolean
   outbox: TextOutbox
+  /** Another tab has stored something. */
+  hears: (key: string, text?: string) => void
   /** The line or the account changed. */
   notice: () => void
 }
@@ -66,17 +70,31 @@ async function live(seed: number, tabCount: number): Promise<string[]> {
     const tab = { isOpen: true, notice: () => {} } as Tab
     /** A closed page does nothing more. */
     const goesOn = () => (tab.isOpen ? undefined : new Promise<never>(() => {}))
+    const seen = new Map(disk)
+    const own: string[] = [] // what is on its way to the browser hides what others stored before it
+    const put = (on: Map<string, string>, key: string, text?: string) =>
+      text === undefined ? on.delete(key) : on.set(key, text)
     const store = (key: string, text?: string) => {
       if (!tab.isOpen) return
-      const others = [...disk].filter(([other]) => other !== key)
-      disk = new Map(text === undefined ? others : [...others, [key, text]])
-      for (const other of tabs) if (other !== tab) setTimeout(() => other.isOpen && other.outbox.lookElsewhere(), 1)
+      put(seen, key, text)
+      own.push(key)
+      setTimeout(() => {
+        const next = new Map(disk)
+        put(next, key, text)
+        disk = next
+        for (const other of tabs) if (other !== tab) setTimeout(() => other.hears(key, text), TOLD_MS)
+        setTimeout(() => own.splice(own.indexOf(key), 1), TOLD_MS)
+      }, TOLD_MS)
+    }
+    tab.hears = (key, text) => {
+      if (!own.includes(key)) put(seen, key, text)
+      if (tab.isOpen && key === outboxKey('anna@a.test')) tab.outbox.lookElsewhere()
     }
     tab.outbox = createTextOutbox({
       account: () => 'anna@a.test',
       online: () => tab.isOpen && world.online,
       storage: {
-        getItem: (key: string) => disk.get(key) ?? null,
+        getItem: (key: string) => seen.get(key) ?? null,
         setItem: store,
         removeItem: store,
       } as unknown as Storage,
@@ -216,6 +234,7 @@ async function live(seed: number, tabCount: number): Promise<string[]> {
 
   Object.assign(world, { online: true, line: world.line + 1, isLineDead: false, keys: true, joined: true, full: false })
   for (const chats of [untrusted, keyless, away]) chats.clear()
+  await vi.advanceTimersByTimeAsync(STORED_MS)
   for (const tab of tabs) if (tab !== holder) close(tab)
   noticeAll()
   takeKeys(holder)
@@ -251,6 +270,7 @@ afterEach(() => void vi.useRealTimers())
 test.each([
   ['one tab', 1],
   ['two tabs', 2],
+  ['three tabs', 3],
 ])('whatever happens to a queue in %s, all of it arrives as it was last meant', async (_name, tabCount) => {
   const { numRuns, seed } = tries(30)
   for (let run = seed; run < seed + numRuns; run++) expect([run, ...(await live(run, tabCount))]).toEqual([run])

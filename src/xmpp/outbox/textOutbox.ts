@@ -212,7 +212,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     before?.close()
     texts = undefined
     const anew = current()
-    if (before?.account === anew?.account) anew?.replace(before!.withUnkept(anew.items()))
+    if (before?.account === anew?.account) anew?.replace(before!.withUnkept())
     await anew?.reading()
   }
 
@@ -499,7 +499,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     /** What `clear` would remove, also from other tabs. */
     ofAllTabs(): OutboxItem[] {
       const kept = current()
-      const stored = kept ? loadOutbox(storage, kept.account).filter(({ id }) => !kept.hasLeft(id)) : []
+      const stored = kept ? loadOutbox(storage, kept.account).items.filter(({ id }) => !kept.hasLeft(id)) : []
       return [...new Map([...items(), ...stored].map((item) => [item.id, item])).values()]
     },
     /** Empties the account's queue and answers what it held. */
