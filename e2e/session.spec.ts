@@ -64,7 +64,7 @@ test('a text waits through a reload and for the peer’s devices, and then leave
   const wire = (await observer.receives(/<payload/)).replace(/(<encrypted).*<\/encrypted>/, '$1/>')
   const children = [...wire.matchAll(/<([\w-]+)/g)].map((match) => match[1])
   expect(children.join(' ')).toBe('message origin-id encrypted encryption body store active request stanza-id')
-  await expect.poll(() => stored(page, queue)).not.toContain('Секрет')
+  await expect.poll(() => stored(page, queue)).toBeNull()
 })
 
 test('a burst of texts alerts once and counts each; what nobody sealed changes none of them', async ({ people }) => {

@@ -157,6 +157,10 @@ export function outboxPhase({ state, attempts }: OutboxItem, inflight: boolean, 
 
 export const outboxKey = (account: string): string => `tremzor.textOutbox.${bareJid(account)}`
 const numberKey = (account: string) => `tremzor.textOutboxNumber.${bareJid(account)}`
+const emptiedKey = (account: string) => `tremzor.textOutboxEmptied.${bareJid(account)}`
+
+/** By tab: how many of its changes were known to whoever stored the queue. */
+export type Heard = Readonly<Record<string, number>>
 
 /** The stored form, which other tabs and earlier versions read and write, too. */
 export interface StoredItem extends Omit<OutboxItem, 'state'> {
@@ -164,6 +168,8 @@ export interface StoredItem extends Omit<OutboxItem, 'state'> {
   nextAt: 0
   failed?: boolean
   held?: { for: Lack; away?: boolean; member?: string }
+  /** Only on the first item. Earlier versions leave it as it is. */
+  heard?: Heard
   /** Only earlier versions wrote these. In a group messages waited for one member's new device. */
   awaitingTrust?: boolean
   waitsFor?: Lack
@@ -193,7 +199,16 @@ function isChange(value: unknown): boolean {
 
 function loadItem(entry: unknown): OutboxItem[] {
   if (!entry || typeof entry !== 'object') return []
-  const { nextAt: _, failed, held, awaitingTrust, waitsFor, member = held?.member, ...item } = entry as StoredItem
+  const {
+    nextAt: _,
+    heard: _heard,
+    failed,
+    held,
+    awaitingTrust,
+    waitsFor,
+    member = held?.member,
+    ...item
+  } = entry as StoredItem
   if (typeof item.id !== 'string' || typeof item.to !== 'string' || typeof item.body !== 'string') return []
   if (typeof item.ts !== 'number' || (item.change !== undefined && !isChange(item.change))) return []
   const attempts = typeof item.attempts === 'number' ? item.attempts : 0
@@ -206,27 +221,18 @@ function loadItem(entry: unknown): OutboxItem[] {
 /** After a restart every item that hasn't failed is due at once. */
 export const loadItems = (stored: unknown): OutboxItem[] => (Array.isArray(stored) ? stored.flatMap(loadItem) : [])
 
-/** By tab: how many of its changes were known to whoever stored the queue. */
-export type Heard = Readonly<Record<string, number>>
-
-interface StoredQueue {
-  items: OutboxItem[]
-  /** The last entry of the stored list. Earlier versions skip it and don't write it: they had heard of all. */
-  heard?: Heard
-}
-
 /** `read` answers the stored queue, if the browser lets it. */
-export function parseOutbox(read: () => string | null | undefined): StoredQueue {
+export function parseOutbox(read: () => string | null | undefined): { items: OutboxItem[]; heard?: Heard } {
   try {
-    const entries: unknown = JSON.parse(read() ?? '[]')
-    const { heard } = recordOf(Array.isArray(entries) && entries.at(-1))
-    return { items: loadItems(entries), heard: isRecord(heard) ? (heard as Heard) : undefined }
+    const stored: unknown = JSON.parse(read() ?? '[]')
+    const { heard } = recordOf(Array.isArray(stored) && stored[0])
+    return { items: loadItems(stored), heard: isRecord(heard) ? (heard as Heard) : undefined }
   } catch {
     return { items: [] }
   }
 }
 
-export const loadOutbox = (storage: Storage | null, account: string): StoredQueue =>
+export const loadOutbox = (storage: Storage | null, account: string) =>
   parseOutbox(() => storage?.getItem(outboxKey(account)))
 
 /** How often the stored queue was changed. */
@@ -235,6 +241,24 @@ export function readNumber(storage: Storage | null, account: string): number {
     return Number(storage?.getItem(numberKey(account))) || 0
   } catch {
     return 0
+  }
+}
+
+/** What whoever emptied the queue last had heard of, as it is stored. Earlier versions leave it as it was. */
+export function readEmptied(storage: Storage | null, account: string): string | null {
+  try {
+    return storage?.getItem(emptiedKey(account)) ?? null
+  } catch {
+    return null
+  }
+}
+
+function saveEmptied(storage: Storage | null, account: string, heard: Heard | undefined): void {
+  try {
+    if (heard) storage?.setItem(emptiedKey(account), JSON.stringify(heard))
+    else storage?.removeItem(emptiedKey(account))
+  } catch {
+    // Storage may be full: the queue is to be emptied all the same.
   }
 }
 
@@ -287,13 +311,17 @@ export function mergeChanges(
 export function saveOutbox(
   storage: Storage | null,
   account: string,
-  { items, heard }: { items: readonly OutboxItem[]; heard?: Heard },
+  items: readonly OutboxItem[],
   number: number,
+  heard?: Heard,
 ): boolean {
   try {
-    const entries = [...items.map(storedItem), ...(heard ? [{ heard }] : [])]
-    if (entries.length > 0) storage?.setItem(outboxKey(account), JSON.stringify(entries))
-    else storage?.removeItem(outboxKey(account))
+    const [first, ...others] = items.map(storedItem)
+    if (first) storage?.setItem(outboxKey(account), JSON.stringify([{ ...first, heard }, ...others]))
+    else {
+      saveEmptied(storage, account, heard) // first: another tab looks there as soon as it finds the queue gone
+      storage?.removeItem(outboxKey(account))
+    }
     storage?.setItem(numberKey(account), String(number))
     return true
   } catch {

@@ -1,4 +1,5 @@
 import { makeId } from '@/core/ids'
+import { parseJson, recordOf } from '@/core/json'
 import { log } from '@/core/log/logger'
 import { changeRecord } from '@/core/recordDatabase'
 import { steadyNow } from '@/core/serverTime'
@@ -13,6 +14,7 @@ import {
   OUTBOX_ITEM_LIMIT,
   type OutboxItem,
   outboxKey,
+  readEmptied,
   readNumber,
   saveOutbox,
   type StoredItem,
@@ -64,7 +66,8 @@ function parseCopy(stored: unknown): QueueCopy {
  * own items.
  */
 export function openQueueCopies(account: string, storage: Storage | null, database: RecordDatabase | null) {
-  const { items: first, heard: heardAtStart } = loadOutbox(storage, account)
+  const opened = loadOutbox(storage, account)
+  const first = opened.items
   let number = readNumber(storage, account)
   let items: readonly OutboxItem[] = first
   /** What each copy holds as far as this tab knows, or soon will: the difference to `items` must still be written. */
@@ -74,7 +77,9 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
    * with the queue how many changes of every tab it had heard of, and a tab that finds own ones missing makes them again.
    */
   let lately: { count: number; at: number; before: readonly OutboxItem[]; after: readonly OutboxItem[] }[] = []
-  let heard = heardAtStart ?? {}
+  /** What was told when the queue was emptied before this tab put something in. */
+  let toldBefore: string | null | undefined
+  let heard = readHeard(opened) ?? {}
   let count = 0
   const tab = makeId('tab')
   let inDatabase: readonly OutboxItem[] = []
@@ -98,11 +103,19 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
         )
       : Promise.resolve()
 
+  /** What whoever stored the queue last had heard of. Nothing: an earlier version did, after it had heard of all. */
+  function readHeard(stored: ReturnType<typeof loadOutbox>): Heard | undefined {
+    if (stored.items.length > 0) return stored.heard
+    const told = readEmptied(storage, account)
+    return told && told !== toldBefore ? (recordOf(parseJson(told)) as Heard) : undefined
+  }
+
   /** Local storage's queue, with those of this tab's changes that another one wrote over. */
   function readStorage(): { queue: OutboxItem[]; isOverwritten: boolean } {
     const stored = loadOutbox(storage, account)
-    heard = stored.heard ?? heard
-    lately = stored.heard ? lately.filter(({ at }) => steadyNow() - at < HEARD_MS) : []
+    const told = readHeard(stored)
+    heard = told ?? heard
+    lately = told ? lately.filter(({ at }) => steadyNow() - at < HEARD_MS) : []
     const undone = lately.filter((change) => change.count > (heard[tab] ?? 0))
     const queue = undone.reduce((done, { before, after }) => mergeChanges(done, before, after), stored.items)
     return { queue, isOverwritten: undone.length > 0 }
@@ -164,7 +177,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
   function storeBoth(queue: readonly OutboxItem[], told?: Heard): boolean {
     number = Math.max(number, readNumber(storage, account)) + 1
     if (usable) next ??= write()
-    return saveOutbox(storage, account, { items: queue, heard: told }, number)
+    return saveOutbox(storage, account, queue, number, told)
   }
 
   function store(queue: readonly OutboxItem[]): void {
@@ -174,6 +187,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
     const told = Object.fromEntries([...Object.entries(others).slice(1 - MOST_TABS), [tab, count + Number(isChange)]])
     if (!storeBoth(queue, told)) return
     heard = told
+    if (queue.length > 0) toldBefore = readEmptied(storage, account)
     if (isChange) lately.push({ count: ++count, at: steadyNow(), before: inStorage, after: items })
     inStorage = items
   }

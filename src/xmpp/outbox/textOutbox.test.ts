@@ -44,10 +44,6 @@ let changed: () => void
 let outbox: TextOutbox
 const sent: string[] = []
 
-/** What earlier versions find in the stored list: they skip an entry without an id. */
-const storedQueue = () =>
-  (JSON.parse(storage.getItem(outboxKey('ann@a.test')) ?? '[]') as { id?: string }[]).filter(({ id }) => id)
-
 function start(hooks: Partial<OutboxHooks> = {}): TextOutbox {
   outbox = createTextOutbox({
     account: () => state.account,
@@ -85,7 +81,7 @@ test('texts leave in the order written and the stored queue empties', async () =
   expect(storage.getItem(outboxKey('ann@a.test'))).toContain('m3')
   await outbox.flush()
   expect(sent).toEqual(['m1', 'm2', 'm3'])
-  expect(storedQueue()).toEqual([])
+  expect(storage.getItem(outboxKey('ann@a.test'))).toBeNull()
 })
 
 test('whoever calls a message like something that every object has finds nothing waiting for it', () => {
@@ -431,7 +427,8 @@ test('another tab with an earlier version finds the queue as it knows it', () =>
   ]
   storage.setItem(outboxKey('ann@a.test'), JSON.stringify(queue))
   start().enqueue(text('m5'))
-  expect(storedQueue()).toEqual([...queue, stored('m5')])
+  const [first, ...others] = JSON.parse(storage.getItem(outboxKey('ann@a.test'))!) as object[]
+  expect([{ ...first, heard: undefined }, ...others]).toEqual([...queue, stored('m5')])
 })
 
 test('a text waits for its first reader however long, and leaves with the first news of him', async () => {
@@ -500,7 +497,7 @@ test('an account sees only its own queue, and a late success empties the right o
   expect(outbox.items()).toEqual([])
   done()
   await vi.advanceTimersByTimeAsync(0)
-  expect(storedQueue()).toEqual([])
+  expect(storage.getItem(outboxKey('ann@a.test'))).toBeNull()
 })
 
 test('a restart sends what waited once the line is back', async () => {
@@ -591,7 +588,7 @@ test('a text that one tab sent stays gone, whatever a second tab had found and d
   await vi.advanceTimersByTimeAsync(0)
   second.enqueue(text('m2', { to: 'carol@a.test' }))
   await second.flush()
-  expect(storedQueue()).toMatchObject([{ id: 'm2' }])
+  expect(JSON.parse(storage.getItem(outboxKey('ann@a.test'))!)).toMatchObject([{ id: 'm2' }])
   second.lookElsewhere()
   expect(told).toEqual([['m1', true]])
   expect([first.ofAllTabs(), second.ofAllTabs()]).toMatchObject([[{ id: 'm2' }], [{ id: 'm2' }]])
