@@ -221,8 +221,13 @@ function loadItem(entry: unknown): OutboxItem[] {
 /** After a restart every item that hasn't failed is due at once. */
 export const loadItems = (stored: unknown): OutboxItem[] => (Array.isArray(stored) ? stored.flatMap(loadItem) : [])
 
+export interface StoredQueue {
+  items: OutboxItem[]
+  heard?: Heard
+}
+
 /** `read` answers the stored queue, if the browser lets it. */
-export function parseOutbox(read: () => string | null | undefined): { items: OutboxItem[]; heard?: Heard } {
+export function parseOutbox(read: () => string | null | undefined): StoredQueue {
   try {
     const stored: unknown = JSON.parse(read() ?? '[]')
     const { heard } = recordOf(Array.isArray(stored) && stored[0])
@@ -232,7 +237,7 @@ export function parseOutbox(read: () => string | null | undefined): { items: Out
   }
 }
 
-export const loadOutbox = (storage: Storage | null, account: string) =>
+export const loadOutbox = (storage: Storage | null, account: string): StoredQueue =>
   parseOutbox(() => storage?.getItem(outboxKey(account)))
 
 /** How often the stored queue was changed. */

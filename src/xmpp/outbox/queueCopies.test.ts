@@ -46,7 +46,7 @@ test('a text that another tab wrote during a write, and that is withdrawn here, 
   here.save([first])
   await here.kept()
   expect(record()).toMatchObject({ items: [{ id: 'm1' }] })
-  expect([...disk.values()].join()).not.toContain('m2')
+  expect([...disk.values()].join()).not.toContain('"m2"')
 })
 
 test('what another tab writes as the queue is emptied is in both copies', async () => {
@@ -59,7 +59,7 @@ test('what another tab writes as the queue is emptied is in both copies', async 
   here.save([...here.follow([]), third])
   await Promise.all([here.kept(), there.kept()])
   expect(record()).toMatchObject({ items: [{ id: 'm2' }, { id: 'm3' }] })
-  expect([...disk.values()].join()).toContain('m2')
+  expect([...disk.values()].join()).toContain('"m2"')
 })
 
 test('what a tab with an earlier version has sent stays gone, though it tells nobody what it had heard of', async () => {
@@ -69,5 +69,16 @@ test('what a tab with an earlier version has sent stays gone, though it tells no
   disk.delete(outboxKey('anna@a.test'))
   expect(here.follow([first])).toEqual([])
   there.save([second])
+  expect(here.follow([])).toMatchObject([{ id: 'm2' }])
+})
+
+test('what was sent stays gone, also when a tab writes that had heard of nothing for a while', async () => {
+  const { here, there, disk } = await openTwoTabs()
+  const [first, second] = [text('m1'), text('m2')]
+  here.save([first])
+  there.follow([])
+  there.save([])
+  expect(here.follow([first])).toEqual([])
+  disk.set(outboxKey('anna@a.test'), JSON.stringify([{ ...second, heard: {} }]))
   expect(here.follow([])).toMatchObject([{ id: 'm2' }])
 })

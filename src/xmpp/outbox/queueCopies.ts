@@ -19,6 +19,7 @@ import {
   saveOutbox,
   type StoredItem,
   storedItem,
+  type StoredQueue,
 } from '@/xmpp/outbox/outboxItems'
 
 /** The database for the second copy. */
@@ -77,9 +78,9 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
    * with the queue how many changes of every tab it had heard of, and a tab that finds own ones missing makes them again.
    */
   let lately: { count: number; at: number; before: readonly OutboxItem[]; after: readonly OutboxItem[] }[] = []
-  /** What was told when the queue was emptied before this tab put something in. */
-  let toldBefore: string | null | undefined
-  let heard = readHeard(opened) ?? {}
+  /** The record of an emptied queue from before this tab last put something in. Still there, it tells of nobody since. */
+  let formerEmptied: string | null | undefined
+  let heard = heardByWriter(opened) ?? {}
   let count = 0
   const tab = makeId('tab')
   let inDatabase: readonly OutboxItem[] = []
@@ -103,23 +104,30 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
         )
       : Promise.resolve()
 
-  /** What whoever stored the queue last had heard of. Nothing: an earlier version did, after it had heard of all. */
-  function readHeard(stored: ReturnType<typeof loadOutbox>): Heard | undefined {
+  /** What whoever stored the queue had heard of. Earlier versions don't tell: nothing is made again then. */
+  function heardByWriter(stored: StoredQueue): Heard | undefined {
     if (stored.items.length > 0) return stored.heard
-    const told = readEmptied(storage, account)
-    return told && told !== toldBefore ? (recordOf(parseJson(told)) as Heard) : undefined
+    const emptied = readEmptied(storage, account)
+    return emptied && emptied !== formerEmptied ? (recordOf(parseJson(emptied)) as Heard) : undefined
   }
 
-  /** Local storage's queue, with those of this tab's changes that another one wrote over. */
-  function readStorage(): { queue: OutboxItem[]; isOverwritten: boolean } {
-    const stored = loadOutbox(storage, account)
-    const told = readHeard(stored)
-    heard = told ?? heard
-    lately = told ? lately.filter(({ at }) => steadyNow() - at < HEARD_MS) : []
+  /** Makes this tab's changes again that another one wrote over, in `queue`: what is stored, or a copy of it. */
+  function mend(
+    stored: StoredQueue,
+    queue: readonly OutboxItem[] = stored.items,
+  ): { queue: OutboxItem[]; isOverwritten: boolean } {
+    const known = heardByWriter(stored)
+    heard = known ?? heard
+    lately = known ? lately.filter(({ at }) => steadyNow() - at < HEARD_MS) : []
     const undone = lately.filter((change) => change.count > (heard[tab] ?? 0))
-    const queue = undone.reduce((done, { before, after }) => mergeChanges(done, before, after), stored.items)
-    return { queue, isOverwritten: undone.length > 0 }
+    const mended = undone.reduce((done, { before, after }) => mergeChanges(done, before, after), queue)
+    return {
+      // What another tab had removed before doesn't come back.
+      queue: mended.filter((item) => queue.includes(item) || items.some(({ id }) => id === item.id)),
+      isOverwritten: undone.length > 0,
+    }
   }
+  const readStorage = () => mend(loadOutbox(storage, account))
 
   /** Two tabs that save at the same moment can bring back a message that was sent. */
   const withoutSent = (queue: readonly OutboxItem[]) =>
@@ -187,7 +195,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
     const told = Object.fromEntries([...Object.entries(others).slice(1 - MOST_TABS), [tab, count + Number(isChange)]])
     if (!storeBoth(queue, told)) return
     heard = told
-    if (queue.length > 0) toldBefore = readEmptied(storage, account)
+    if (queue.length > 0) formerEmptied = readEmptied(storage, account)
     if (isChange) lately.push({ count: ++count, at: steadyNow(), before: inStorage, after: items })
     inStorage = items
   }
@@ -235,7 +243,8 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
     /** Whether other tabs find the item, too. */
     isShared: (id: string): boolean => inStorage.some((item) => item.id === id),
     /** The stored queue with what neither copy took of this tab's. */
-    withUnkept: (): OutboxItem[] => mergeChanges(readStorage().queue, [...inDatabase, ...inStorage], items),
+    withUnkept: (stored: readonly OutboxItem[]): OutboxItem[] =>
+      mergeChanges(mend(loadOutbox(storage, account), stored).queue, [...inDatabase, ...inStorage], items),
     /** Resolves once all changes are in the database, or can't be stored. */
     kept: (): Promise<unknown> => next ?? running,
   }

@@ -78,7 +78,7 @@ afterEach(() => {
 test('texts leave in the order written and the stored queue empties', async () => {
   start()
   for (const id of ['m2', 'm1', 'm3']) outbox.enqueue(text(id))
-  expect(storage.getItem(outboxKey('ann@a.test'))).toContain('m3')
+  expect(storage.getItem(outboxKey('ann@a.test'))).toContain('"m3"')
   await outbox.flush()
   expect(sent).toEqual(['m1', 'm2', 'm3'])
   expect(storage.getItem(outboxKey('ann@a.test'))).toBeNull()

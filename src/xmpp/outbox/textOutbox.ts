@@ -212,7 +212,7 @@ export function createTextOutbox(hooks: OutboxHooks) {
     before?.close()
     texts = undefined
     const anew = current()
-    if (before?.account === anew?.account) anew?.replace(before!.withUnkept())
+    if (before?.account === anew?.account) anew?.replace(before!.withUnkept(anew.items()))
     await anew?.reading()
   }
 
