@@ -276,17 +276,14 @@ test('a name leads whoever is banned to his old chat, which no failure takes awa
   await expect(chat.getByText('Вас заблокировали в этой группе.')).toBeVisible()
   await page.context().setOffline(true)
   await space.control('cut', anna.jid)
-  // On a busy machine only the next ping finds out.
-  await expect(chat.getByText(/Переподключение|Нет связи/)).toBeVisible({ timeout: 45_000 })
+  await expect(chat.getByText(/Переподключение|Нет связи/)).toBeVisible()
   await isTheOldChat()
   await typeGroupName(page, 'Новая')
-  await expect(page.getByText('Связь прервалась. Попробуйте ещё раз.')).toBeVisible()
+  // Whatever arrives as the network goes holds back the word that the line was cut: then only the next ping finds out.
+  await expect(page.getByText('Связь прервалась. Попробуйте ещё раз.')).toBeVisible({ timeout: 45_000 })
 })
 
-test('a group that was deleted on one device says so on the other, which can go back to stay', async ({
-  people,
-  space,
-}) => {
+test('a group that was deleted on one device says so on the other, which can go back to stay', async ({ people }) => {
   const [anna] = await people('anna')
   const name = `Дача ${anna.name}`
   const [phone, laptop] = [await inGroup(anna, name), await anna.opens()]
@@ -298,7 +295,6 @@ test('a group that was deleted on one device says so on the other, which can go 
   await phone.getByRole('menuitem', { name: 'Удалить чат (у меня)' }).click()
   const really = phone.getByRole('dialog', { name: 'Удалить чат' }).getByRole('button', { name: 'Удалить' })
   await phone.context().setOffline(true)
-  await space.control('cut', anna.jid)
   await expect(really).toBeDisabled()
   await phone.context().setOffline(false)
   await really.click()

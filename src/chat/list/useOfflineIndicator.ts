@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import type { ConnectionState } from '@/core/session/sessionState'
+import { useSession } from '@/core/session/sessionStore'
 
 /** How long the session may be away before it is worth a word, in ms: the first connection takes longer. */
 const GRACE_AFTER_ONLINE = 8000
@@ -15,7 +16,13 @@ function watchNetwork(changed: () => void): () => void {
 }
 
 /** False as soon as the browser knows that nothing leads out; the session notices later. */
-export const useNetwork = (): boolean => useSyncExternalStore(watchNetwork, () => navigator.onLine !== false)
+const useNetwork = (): boolean => useSyncExternalStore(watchNetwork, () => navigator.onLine !== false)
+
+/** The session's state, but offline at once when there is no network. */
+export function useConnection(): ConnectionState {
+  const conn = useSession((session) => session.conn)
+  return useNetwork() ? conn : 'offline'
+}
 
 /** Whether a lost connection is to be reported: at once without a network, else when it doesn't come back soon. */
 export function useOfflineIndicator(conn: ConnectionState): boolean {

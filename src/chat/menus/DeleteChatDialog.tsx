@@ -1,7 +1,7 @@
 import { type DeleteRequest, patchChatScreen } from '@/chat/chatScreenStore'
+import { useConnection } from '@/chat/list/useOfflineIndicator'
 import { chatName } from '@/core/chatprefs/chatName'
 import { deleteChat } from '@/chat/menus/clearChats'
-import { useSession } from '@/core/session/sessionStore'
 import { Button } from '@/look/controls/Button'
 import { CheckBox } from '@/look/controls/Switch'
 import { Dialog } from '@/look/dialogs/Dialog'
@@ -10,7 +10,7 @@ const close = () => patchChatScreen({ deleteRequest: null })
 
 /** Asks before a chat leaves this device. */
 export function DeleteChatDialog({ request }: { request: DeleteRequest }) {
-  const online = useSession((session) => session.conn === 'online')
+  const online = useConnection() === 'online'
   const unroster = request.unroster && online
   const stuck = request.room && !online // its bookmark would bring the group back
   return (

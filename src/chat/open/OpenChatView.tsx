@@ -5,7 +5,7 @@ import { Composer } from '@/chat/composer/Composer'
 import { ChatHeaderTitle } from '@/chat/list/ChatHeaderTitle'
 import { SavedChatNotice } from '@/chat/list/SavedChatNotice'
 import { MessageList } from '@/chat/messages/MessageList'
-import { useNetwork } from '@/chat/list/useOfflineIndicator'
+import { useConnection } from '@/chat/list/useOfflineIndicator'
 import type { MessageHelp } from '@/chat/messages/rowContract'
 import { ChatHeaderButtons } from '@/chat/open/ChatHeaderButtons'
 import { ChatSearchBar, findByKey } from '@/chat/open/ChatSearchBar'
@@ -45,8 +45,7 @@ export function OpenChatView({ account, contact, onBack, ...help }: OpenChatView
   const name = useChatPrefs((prefs) => prefs.displayName(contact, account))
   const allowed = useAllowedPeople(account, peer)
   const refused = useRefusedNames(account, peer)
-  const known = useSession((session) => session.conn)
-  const conn = useNetwork() ? known : 'offline'
+  const conn = useConnection()
   const searchOpen = useChatScreen((screen) => screen.chatSearchOpen)
   const membersOpen = useChatScreen((screen) => screen.membersOpen) && isRoom(contact)
   const search = useChatSearch(account, peer, messages)
