@@ -39,7 +39,7 @@ const CODES: readonly (readonly [code: string, text: RegExp])[] = [
   ['MICROPHONE_UNAVAILABLE', /notallowed|микрофон|доступ/i],
 ]
 
-/** Why a session failed, for the journal: it holds no texts. */
+/** Why a session failed, by what the user reads about it. The journal, which holds no texts, gets only this. */
 export const signalingFailureCode = (text: string): string =>
   CODES.find(([, pattern]) => pattern.test(text))?.[0] ?? 'NEGOTIATION_FAILED'
 

@@ -27,11 +27,11 @@ import { setFields } from '@/core/setFields'
  * | he doesn't answer the first call         | `failures.ts`, after 20 s     | a call after 1.5 s and 4 s, then each minute, and seldomer |
  * | he answered, and nothing flows           | `failures.ts`, after 20 s     | a new session, by the leading side first                   |
  * | the connection breaks for 4 s            | the browser, on both sides    | new addresses (`iceRestart.ts`), then a new session; the   |
- * |                                          |                               | other side waits 12 s for that. Thrice in one session      |
+ * |                                          |                               | other side waits 12 s for that. Thrice without success     |
  * | he doesn't answer to the new addresses   | `iceRestart.ts`, after 5 s    | nothing until the room shows him, for a minute at most     |
  * | our connection to the server             | `connectionLoss.ts`           | all of this once it is back, led by us; it doesn't count   |
  * | his connection to the server             | the room, which misses him    | nothing while his voice comes, for a minute (`away.ts`)    |
- * | all that was in vain                     | whoever sees him in the room  | a new session (`onPeerReturn`)                             |
+ * | all that was in vain                     | whoever sees him in the room  | he is called anew (`onPeerReturn` closes the old session)  |
  */
 
 const DISCONNECT_GRACE_MS = 4000

@@ -5,7 +5,7 @@ const INITIATE_STALE_MS = 3000
 /** Somebody who was seen that recently may begin a repair although it isn't his turn. */
 const RESTART_PRESENCE_FRESH_MS = 30_000
 
-/** Of a pair only the one whose address sorts later mends: two repairs at once would undo each other. */
+/** Of a pair the one whose address sorts later mends first: two repairs at once would undo each other. */
 export const recoveryLead = (ownJid: string, theirJid: string): boolean => ownJid > theirJid
 
 /** @param established the session was whole before */

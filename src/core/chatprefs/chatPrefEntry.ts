@@ -1,6 +1,6 @@
 import { type Contact, isRoom } from '@/core/session/contact'
 
-/** What the user decided about one chat on this device, and what of it must survive a restart. */
+/** What is kept of one chat on this device: what the user decided about it, and how far it was read. */
 export interface ChatPrefEntry {
   /** Milliseconds, like all times here. */
   lastTs?: number
@@ -50,11 +50,11 @@ export interface ChatPrefEntry {
  */
 interface Kept {
   is: 'number' | 'string' | 'boolean'
-  /** A muted chat mustn't ring after a crash: it is written at once, and twice. */
+  /** A muted chat mustn't ring after a crash: it is written twice. */
   decided?: true
   /** It follows from an account's messages, and is that account's. The rest is the device's. */
   reading?: true
-  /** A time that only rises: one that lies ahead would hide news until it is past. */
+  /** A time in the past: one that lies ahead would hide news until then. */
   rises?: true
 }
 

@@ -21,8 +21,8 @@ import type { GetSession, SetSession } from '@/core/session/sessionState'
  * What the list tells of a chat: how many texts wait to be read, and the last line. Nobody counts them. They follow from
  * the chat's texts and from how far it was read, whenever either changes.
  *
- * - Kept is the mark: the last text of somebody else that was read (`readUpToId`, `readUpToTs`). It only rises, and the
- *   user's devices tell each other theirs. What stands after it is unread, whenever it came.
+ * - Kept is the mark: the last text of somebody else that was read (`readUpToId`, `readUpToTs`). It rises, unless that text
+ *   is removed, and the user's devices tell each other theirs. What stands after it is unread, whenever it came.
  * - A page that doesn't have the texts yet goes by the number that it kept, until they are there.
  * - Where nobody has read yet, all from before `since` is no news.
  */

@@ -39,7 +39,7 @@ export interface Text {
   /** How many quiet moments were before it: what came later stands below. */
   age: number
   isDeleted?: true
-  /** It was taken back while it was on its way: it may have arrived or not. */
+  /** It may be there or not: it was on its way when it was deleted, or a backup is older than that. */
   isUnsure?: true
   /** Two devices edited it, of which one had no line: either may have the last word. */
   isContested?: true

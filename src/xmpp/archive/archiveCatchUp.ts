@@ -274,8 +274,9 @@ async function areKeysSaved(account: string): Promise<boolean> {
 }
 
 /**
- * Reads the archive since the sync point, or anew where the server doesn't know that one any more. `capped`: more is left
- * after the last page allowed. `whole`: it was read to its end.
+ * Reads the archive since the sync point. It begins anew, up to 14 days back, where that point is of no use: the server
+ * doesn't know it any more, this device has other keys now, or an early version stored it for what had come live.
+ * Answers `capped` when more is left after the last page allowed, and `whole` when it was read to its end.
  */
 async function runArchiveCatchUp(
   client: XmppClient,

@@ -58,7 +58,7 @@ export interface OutboxItem {
   omemoBlocked?: boolean
   /** Attempts that found that it must still wait. They only lengthen the pauses. */
   waits?: number
-  /** The message was about to be written to the connection at least once; absent after a manual retry. */
+  /** The message was about to be written to the connection at least once. Unknown for those of early versions. */
   wireAttempted?: boolean
   /** The same for sending without encryption, which may then be repeated once. */
   wentPlain?: boolean

@@ -63,8 +63,19 @@ function parseCopy(stored: unknown): QueueCopy {
 
 /**
  * Stores an account's queue twice: local storage answers at once, but forgets its last minute when the browser is
- * killed; the database is slower and keeps everything. All tabs of the account share both, and each changes only its
- * own items.
+ * killed; the database is slower and keeps everything. All tabs of the account share both; the one that has the keys
+ * sends for all.
+ *
+ * So a tab never stores what it sees, but does its own change to what is there (`mergeChanges`). Still, another tab reads
+ * it only a moment later, and may write over it before. Therefore each tab counts its changes and stores with the queue
+ * which ones of every tab it had heard of. Whoever misses changes of its own there makes them again:
+ *
+ * | Tab A                                              | Tab B                          | Stored queue | Heard of |
+ * | -------------------------------------------------- | ------------------------------ | ------------ | -------- |
+ * | puts in "one": its 1st change                      |                                | one          | A 1      |
+ * |                                                    | puts in "two": its 1st change  | one, two     | A 1, B 1 |
+ * | doesn't see that yet, puts in "three": its 2nd     |                                | one, three   | A 2      |
+ * |                                                    | misses its 1st, makes it again | all three    | A 2, B 1 |
  */
 export function openQueueCopies(account: string, storage: Storage | null, database: RecordDatabase | null) {
   const opened = loadOutbox(storage, account)
@@ -73,10 +84,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
   let items: readonly OutboxItem[] = first
   /** What each copy holds as far as this tab knows, or soon will: the difference to `items` must still be written. */
   let inStorage: readonly OutboxItem[] = first
-  /**
-   * This tab's last changes. Another tab hears of them only a moment later, and may write over them before. So each stores
-   * with the queue how many changes of every tab it had heard of, and a tab that finds own ones missing makes them again.
-   */
+  /** This tab's last changes: another one may write over them. */
   let lately: { count: number; at: number; before: readonly OutboxItem[]; after: readonly OutboxItem[] }[] = []
   /** The record of an emptied queue from before this tab last put something in. Still there, it tells of nobody since. */
   let formerEmptied: string | null | undefined

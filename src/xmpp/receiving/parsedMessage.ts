@@ -8,7 +8,7 @@ import type { ChatMessage, StanzaId } from '@/core/session/chatMessage'
  * | live     | it has just come                                        | it is shown closed, and its sender's session repaired |
  * | missed   | the archive tells of it, or a room repeats it           | likewise                                              |
  * | again    | so too, but perhaps it was read before, with other keys | likewise, but it never replaces that session itself   |
- * | past     | it is on a page of one chat, also with a group's news   | it isn't shown, unless it awaits the user's word      |
+ * | past     | it is on a page of one chat, also with a group's news   | only the user's own is shown, and what he must allow  |
  *
  * A page without a local history also shows what never had a key for this device, see `isToldAgain`.
  */
