@@ -58,7 +58,8 @@ export class Minds {
   meet(devices: readonly TestDevice[] = this.family.devices): void {
     for (const device of devices.filter(({ isOpen }) => isOpen)) {
       const id = device.does(({ omemo }) => omemo.deviceId)
-      if (id) this.ids.set(device, id)
+      // Until its owner is signed in again, a computer that was lent still has the guest's id.
+      if (id && !this.ownerOf(id)) this.ids.set(device, id)
       const { known } = this.of(device)
       for (const { jid } of this.family.people) {
         const roster = device.does(({ deviceRoster }) => deviceRoster(jid))

@@ -310,8 +310,8 @@ export function mergeChanges(
 }
 
 /**
- * Answers whether the queue was stored. When storage refuses, the old queue and its number stay. An emptied queue keeps
- * its number too.
+ * Answers whether the queue was stored. When storage refuses, the old queue and its number stay. The number is
+ * stored with an emptied queue, too.
  */
 export function saveOutbox(
   storage: Storage | null,

@@ -67,8 +67,8 @@ function parseCopy(stored: unknown): QueueCopy {
  * sends for all.
  *
  * So a tab never stores what it sees, but does its own change to what is there (`mergeChanges`). Still, another tab reads
- * it only a moment later, and may write over it before. Therefore each tab counts its changes and stores with the queue
- * which ones of every tab it had heard of. Whoever misses changes of its own there makes them again:
+ * it only a moment later, and may write over it before. Therefore each tab counts its changes, and stores with the queue
+ * how many of each tab's it had heard of. Whoever misses changes of its own there makes them again:
  *
  * | Tab A                                              | Tab B                          | Stored queue | Heard of |
  * | -------------------------------------------------- | ------------------------------ | ------------ | -------- |
@@ -86,7 +86,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
   let inStorage: readonly OutboxItem[] = first
   /** This tab's last changes: another one may write over them. */
   let lately: { count: number; at: number; before: readonly OutboxItem[]; after: readonly OutboxItem[] }[] = []
-  /** The record of an emptied queue from before this tab last put something in. Still there, it tells of nobody since. */
+  /** What was told with an emptied queue before this tab last put something in. Found unchanged, it is out of date. */
   let formerEmptied: string | null | undefined
   let heard = heardByWriter(opened) ?? {}
   let count = 0
@@ -112,7 +112,7 @@ export function openQueueCopies(account: string, storage: Storage | null, databa
         )
       : Promise.resolve()
 
-  /** What whoever stored the queue had heard of. Earlier versions don't tell: nothing is made again then. */
+  /** What whoever stored the queue had heard of. `empty()` and earlier versions tell nothing. */
   function heardByWriter(stored: StoredQueue): Heard | undefined {
     if (stored.items.length > 0) return stored.heard
     const emptied = readEmptied(storage, account)
