@@ -41,8 +41,8 @@ test('a phone’s browser shows texts and calls through the page’s worker', as
 
   await Promise.all([shown(), there.getByRole('button', { name: 'Позвонить' }).click()])
   await expect.poll(notices).toEqual([text, `Входящий звонок: ${boris.name}`])
-  await card(there).getByRole('button', { name: 'Положить трубку' }).click()
-  await expect.poll(notices).toEqual([text])
+  await Promise.all([shown(), card(there).getByRole('button', { name: 'Положить трубку' }).click()])
+  await expect.poll(notices).toEqual([`${text}\n📞 Пропущенный звонок`])
 
   // As a press does, which also brings the page to the front.
   const look = (looks: boolean) =>
@@ -61,6 +61,7 @@ test('a phone’s browser shows texts and calls through the page’s worker', as
       worker.dispatchEvent(new NotificationEvent('notificationclick', { notification }))
     })
   await expect(phone.getByRole('region', { name: boris.name })).toContainText('Ты где?')
+  await expect(there.getByRole('img', { name: 'Прочитано' })).toBeVisible()
   await expect.poll(notices).toEqual([])
   await look(false)
 
