@@ -52,6 +52,8 @@ interface Thing {
   /** Devices on which it was deleted, and those that may have it or not. */
   hiddenOn: Set<TestDevice>
   unsureOn: Set<TestDevice>
+  /** Devices that may not learn that it was taken back. */
+  mayStayOn: Set<TestDevice>
   /** It waited where no file fits on the disk: it is gone with the program. */
   isUnkept?: true
   /** What was sent before it with the same press. */
@@ -104,6 +106,7 @@ async function begin(): Promise<Life> {
       age: quietMoments,
       hiddenOn: new Set(),
       unsureOn: new Set(),
+      mayStayOn: new Set(),
       run,
       read: run.toasts.length,
     }
@@ -291,7 +294,8 @@ async function begin(): Promise<Life> {
       const [message] = own
       if (thing.isTakenBack || thing.hiddenOn.has(device)) {
         const isClosed = own.every(({ omemoError }) => omemoError) && thing.unsureOn.has(device)
-        if (message && !isClosed) faults.push(`${title} was taken back, but is there`)
+        const mayStay = thing.mayStayOn.has(device) && !thing.hiddenOn.has(device)
+        if (message && !isClosed && !mayStay) faults.push(`${title} was taken back, but is there`)
         continue
       }
       const isGone = lost.has(title) || (thing.isUnkept && thing.run !== thing.by.program)
@@ -398,6 +402,9 @@ async function begin(): Promise<Life> {
       does: (device, choice) => {
         const { thing, message } = pickThing(device, choice, ({ by }) => by.person === device.person)
         thing.isTakenBack = true
+        // Closed for good where somebody began with a backup from before he confirmed this device, and hasn't done so again.
+        if (newcomers.has(device))
+          for (const other of unconfirmed) if (other !== device && backups.has(other)) thing.mayStayOn.add(other)
         return family.deleteForAll(device, thing.chat, message)
       },
     },
