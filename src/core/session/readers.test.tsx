@@ -53,3 +53,18 @@ test('whoever read a text has read those before it, but for those that he couldn
   const readBy = messagesWith(room).map((message) => message.readBy?.join())
   expect(readBy).toEqual([undefined, 'Борис', 'Борис', 'Борис', undefined, 'Борис,Вера', undefined, 'Борис'])
 })
+
+test('whoever reads on hasn’t read what is still leaving, or failed to', () => {
+  const [me, room] = ['anna@a.test', 'slow@groups.a.test']
+  const { setOnline, addMessage, addMessageReader } = useSession.getState()
+  setOnline(`${me}/1`)
+  const text = (id: string): ChatMessage => ({ id, from: me, to: room, body: id, ts: Number(id), mine: true })
+  addMessage(text('1'))
+  addMessageReader(room, '1', 'Борис')
+  addMessage({ ...text('2'), receipt: 'failed' })
+  addMessage({ ...text('3'), receipt: 'sending' }) // a film takes its time
+  addMessage({ ...text('4'), from: `${room}/Вера`, mine: false, mucNick: 'Вера' })
+  addMessageReader(room, '4', 'Борис')
+  addMessage(text('3')) // it has arrived
+  expect(messagesWith(room).map(({ readBy }) => readBy?.join())).toEqual(['Борис', undefined, undefined, 'Борис'])
+})

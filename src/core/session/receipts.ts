@@ -3,6 +3,7 @@ import { leavesAgain } from '@/core/ports'
 import type { ChatMessage, Receipt } from '@/core/session/chatMessage'
 import { openConversation } from '@/core/session/conversation'
 import { findByAnyId, findSameIdentity, messageIds, replaceMessages } from '@/core/session/messageIndex'
+import { isUnsent } from '@/core/session/messageMerge'
 import { placeOf } from '@/core/session/messageOrder'
 import { withReactions } from '@/core/session/reactions'
 import { rememberReader } from '@/core/session/readers'
@@ -31,7 +32,8 @@ function raiseReceipts(list: ChatMessage[], id: string, receipt: Receipt): ChatM
 
 /**
  * A mark names the newest text only: whoever saw it has seen all since the last one that he saw or wrote. A writer may
- * have let him read only since: of whom he has seen nothing before, nothing is taken for granted.
+ * have let him read only since: of whom he has seen nothing before, nothing is taken for granted. Nor has he seen what
+ * is still leaving here.
  */
 function seenWith(list: readonly ChatMessage[], message: ChatMessage, nick: string): ChatMessage[] {
   const at = list.indexOf(message)
@@ -39,7 +41,7 @@ function seenWith(list: readonly ChatMessage[], message: ChatMessage, nick: stri
   const hasSeen = ({ readBy }: ChatMessage) => readBy?.includes(nick) === true
   const since = list.findLastIndex((each, place) => place < at && (hasSeen(each) || writerOf(each) === nick)) + 1
   const letHimRead = new Set(list.slice(0, since).filter(hasSeen).map(writerOf))
-  return [...list.slice(since, at).filter((each) => letHimRead.has(writerOf(each))), message]
+  return [...list.slice(since, at).filter((each) => letHimRead.has(writerOf(each)) && !isUnsent(each)), message]
 }
 
 export function receiptOperations(set: SetSession, get: GetSession): ReceiptOperations {
