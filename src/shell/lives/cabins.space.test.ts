@@ -502,9 +502,10 @@ async function begin(): Promise<Life> {
 
   function followMusic(cabin: Cabin): void {
     const there = guestsIn(cabin)
-    if (there.length === 0) cabin.hadTwins = false
+    if (there.length === 0) Object.assign(cabin, { hadTwins: false, isSteered: false })
     if (new Set(there.map(({ person }) => person)).size < there.length) cabin.hadTwins = true
-    if (!isHeld(cabin) || cabin.hadTwins) Object.assign(cabin, { songs: [], playsUntil: 0, isSteered: false })
+    // Whatever got lost, a pause may have stayed: a new song then waits as well.
+    if (!isHeld(cabin) || cabin.hadTwins) Object.assign(cabin, { songs: [], playsUntil: 0 })
   }
 
   /** What sounds on a device: the song, and when it began. */
