@@ -2,7 +2,7 @@ import { devices } from '@playwright/test'
 import { createCabin, openSection } from './support/cabinScreens'
 import { swipe, tap } from './support/fingers'
 import { expect, test } from './support/journey'
-import { giveKeyboard } from './support/keyboard'
+import { giveKeyboard, waitForKeyboard } from './support/keyboard'
 import { signInWithKeys } from './support/signIn'
 import { noiseSong } from './support/songEar'
 
@@ -21,7 +21,7 @@ test('on a phone, what one presses in a cabin beside the keyboard is pressed, a 
 
   await press(/^Чат каюты/)
   await tap(page, page.getByLabel('Сообщение', { exact: true }))
-  await expect(page.locator('body.kb-open')).toBeVisible()
+  await waitForKeyboard(page)
   await tap(page, page.getByTitle('Выключить микрофон'))
   await expect(page.getByTitle('Включить микрофон')).toBeVisible()
   await expect(page.locator('body.kb-open')).toHaveCount(0)

@@ -1,7 +1,7 @@
 import { devices, type Page } from '@playwright/test'
 import { hold, middleOf, pinch, pressSlowly, swipe, tap, touch } from './support/fingers'
 import { expect, test } from './support/journey'
-import { giveKeyboard } from './support/keyboard'
+import { giveKeyboard, waitForKeyboard } from './support/keyboard'
 import { message } from './support/messages'
 import { signInWithKeys } from './support/signIn'
 
@@ -112,7 +112,7 @@ test('a phone keeps the chats, the place in a voice message and the caret in rea
   await press(page, 'Отправить')
 
   await tap(page, field)
-  await expect(page.locator('body.kb-open')).toBeVisible()
+  await waitForKeyboard(page)
   await hold(page, message(page, 'Строка 19'), 700, { takenAway: true }) // as a long press ends, without a click
   const behindKeyboard = () =>
     page.getByRole('menu').evaluate((menu) => menu.getBoundingClientRect().bottom - visualViewport!.height)

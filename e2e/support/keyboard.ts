@@ -1,3 +1,5 @@
+import { expect, type Page } from '@playwright/test'
+
 /** Runs in the page: a keyboard comes up where one types, and leaves a moment after the focus. */
 export function giveKeyboard(): void {
   let height = 0
@@ -13,3 +15,7 @@ export function giveKeyboard(): void {
     }, 150)
   for (const change of ['focusin', 'focusout']) document.addEventListener(change, follow)
 }
+
+/** Until the page has made room, a finger that aims at its lower edge would land on the keyboard. */
+export const waitForKeyboard = (page: Page): Promise<void> =>
+  expect(page.locator('html')).toHaveAttribute('style', /--ime-height: [1-9]/)
