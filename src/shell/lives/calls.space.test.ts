@@ -32,6 +32,8 @@ const LONGEST_MS = 100_000
 /** Whoever calls waits so long at most. */
 const WAITS_MS = 45_000
 
+const secondOf = (ms: number) => Math.floor(ms / 1000)
+
 /** Somebody else presses before anybody has heard of it. */
 const AT_ONCE = 'at-once'
 const PAUSES = [AT_ONCE, AT_ONCE, 0, 30, 400, 1500, 3000, 6000, 12_000, 30_000] as const
@@ -118,8 +120,8 @@ async function begin(): Promise<Life> {
     const shown = new Set(missedLines.map(({ id }) => id))
     const theirs = calls.filter((one) => one.chat === chat && one.by.person !== device.person && leftAt(one.id) > 0)
     const missed = theirs.filter((one) => !one.dealt && !one.hasTalked && !isOpen(one))
-    // The line about an older call may have gone with its chat.
-    const asked = missed.filter(({ at }) => at > (removed.get(device.name + chat) ?? 0))
+    // The line about an older call may have gone with its chat. The archive tells whole seconds.
+    const asked = missed.filter(({ at }) => secondOf(at) > secondOf(removed.get(device.name + chat) ?? 0))
     const told = theirs.filter(({ id }) => shown.has(missedLineId(id)))
     const wrong = told.filter((one) => !missed.includes(one) && !isOpen(one))
     // Whoever was away reads of several calls in one line.

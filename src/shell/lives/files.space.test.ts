@@ -111,6 +111,10 @@ async function begin(): Promise<Life> {
       read: run.toasts.length,
     }
     if (disk.hasNoRoomForFiles) added.isUnkept = true
+    // The next file waits ten seconds for a clip, and then what was sent together with that goes, too.
+    for (const one of things)
+      if (thing.kind !== 'text' && one.by === thing.by && one.chat === thing.chat)
+        if (one.after?.kind === 'clip' && !hasLeft(one.after)) delete one.after
     things.push(added)
     return added
   }
