@@ -310,3 +310,19 @@ test('pages that were read while another tab had the keys are read again once th
   await readBackwards()
   expect(bodies()).toEqual(archive.messages.map(({ attrs }) => attrs.id))
 })
+
+test('an own text that the queue shows again after a crash goes with what a moderator removed meanwhile', async () => {
+  session().setContacts([{ jid: room, name: 'Клуб', kind: 'group', mucNick: 'anna' }])
+  const removal = (name: string) => xml(name, { xmlns: NS.RETRACT, id: '0' }, xml('moderated', { xmlns: NS.MODERATE }))
+  archive.messages = [
+    xml('message', { type: 'groupchat', from: `${room}/anna`, id: 'm1' }, removal('retracted')),
+    xml('message', { type: 'groupchat', from: room, id: 'notice' }, removal('retract')),
+  ]
+  const own = { from: anna, to: room, ts: NOON, mine: true, mucNick: 'anna' }
+  for (const id of ['m1', 'm2']) session().addMessage({ ...own, id, body: id })
+  await readBackwards(room)
+  expect(messagesWith(room).map(({ id, retracted }) => [id, retracted])).toEqual([
+    ['m1', true],
+    ['m2', undefined],
+  ])
+})

@@ -2,6 +2,7 @@ import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
 import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
+import { NS } from '@/core/namespaces'
 import { inOneChange } from '@/core/observableStore'
 import { platformBridge } from '@/core/platform/bridgeTypes'
 import { createArchiveClock } from '@/core/places/archiveClock'
@@ -140,6 +141,15 @@ function findLaterCopy(closed: ChatMessage, page: readonly ChatMessage[], chat: 
   return known && (opensIt(known) || isClosedCopy(known, closed)) ? known : page.find(opensIt)
 }
 
+/**
+ * The own text that stands in the archive only as removed by a moderator. After a crash the queue may have shown it again,
+ * without its archive id, by which the removal names it.
+ */
+function findRemoved(group: string, entry: Element, mucNick: string): ChatMessage | undefined {
+  if (!entry.getChild('retracted', NS.RETRACT) || entry.attrs.from !== `${group}/${mucNick}`) return undefined
+  return messagesWith(group).find((text) => text.mine && text.id === entry.attrs.id && !assignedId(text, group))
+}
+
 async function parsePage(
   chat: string,
   account: string,
@@ -196,7 +206,10 @@ async function parsePage(
     }
     // A message that is stored, and can't be decrypted again, still has its place among the others.
     const isHere = (each: ChatMessage) => assignedId(each, archive) === archiveId
-    const known = reading.kind === 'known' ? undefined : findByAnyId(messagesWith(chat), archiveId).find(isHere)
+    const known =
+      reading.kind === 'known'
+        ? undefined
+        : (findByAnyId(messagesWith(chat), archiveId).find(isHere) ?? (mucNick && findRemoved(chat, msg, mucNick)))
     if (known) page.messages.push(atEntry(known, { by: archive, id: archiveId }, ts))
     else if ('msg' in reading) page.messages.push(reading.msg)
     if (!known && reading.kind === 'closed') closed.add(reading.msg)
