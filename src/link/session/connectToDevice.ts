@@ -1,16 +1,12 @@
-import { chatName } from '@/core/chatprefs/chatName'
 import { bareJid } from '@/core/jid'
 import { padDeviceNumber } from '@/link/device/deviceNumber'
 import type { LinkKind } from '@/link/frames/packet'
 import { usableLinkClient } from '@/link/frames/usableClient'
 import { BUSY_TEXT, isFreeForRequest } from '@/link/session/connectToComputer'
 import { isRosterPerson, linkOwner, ownNumber, pairWith } from '@/link/session/linkAccount'
-import { makeLinkSid } from '@/link/session/linkSid'
 import { takeHelloSlot } from '@/link/session/requestTimes'
-import { sendFromHere } from '@/link/session/send'
-import { clearSessionWork, goIdle, setLinkSession, setPassword, work } from '@/link/session/sessionWork'
-import { startLinkWaitTimer } from '@/link/session/waitTimer'
-import { watchLinkPair } from '@/link/session/watchPair'
+import { askDevice } from '@/link/session/sendHello'
+import { setPassword } from '@/link/session/sessionWork'
 import { getXmpp } from '@/xmpp/client/sessionRuntime'
 
 function refusal(peer: string): string | null {
@@ -28,28 +24,7 @@ export function connectToContactDevice(contact: string, win: boolean, kind: Link
   const peer = bareJid(contact)
   const wrong = refusal(peer)
   if (wrong) return wrong
-  const sid = makeLinkSid('sid')
-  const number = padDeviceNumber(pairWith(peer)!.id)
-  clearSessionWork()
   setPassword()
-  work.route = peer
-  setLinkSession({
-    phase: 'out',
-    peer,
-    peerName: chatName(peer),
-    peerId: number,
-    peerKind: kind,
-    sid,
-    caller: true,
-    win,
-    note: win && kind === 'windows' ? 'Ждём ответ. Окно Link открыто.' : 'Ждём ответ. Экран ещё не открыт.',
-  })
-  const failure = sendFromHere(peer, 'hello', sid, { want: number })
-  if (failure) {
-    goIdle()
-    return failure
-  }
-  startLinkWaitTimer(sid)
-  watchLinkPair(peer)
-  return null
+  const note = win && kind === 'windows' ? 'Ждём ответ. Окно Link открыто.' : 'Ждём ответ. Экран ещё не открыт.'
+  return askDevice(peer, { peer, peerId: padDeviceNumber(pairWith(peer)!.id), peerKind: kind, win, note }, {})
 }

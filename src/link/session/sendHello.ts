@@ -7,8 +7,8 @@ import { type PairedDevice, samePair } from '@/link/pairing/pairCache'
 import { isRosterPerson, linkOwner, linkRoute, ownNumber, pairWith } from '@/link/session/linkAccount'
 import { takeHelloSlot } from '@/link/session/requestTimes'
 import { sendFromHere } from '@/link/session/send'
-import { getLinkSession } from '@/link/session/sessionState'
-import { clearSessionWork, goIdle, setLinkSession, work } from '@/link/session/sessionWork'
+import { getLinkSession, type LinkSessionState } from '@/link/session/sessionState'
+import { clearSessionWork, goIdle, type LinkTrustedContext, setLinkSession, work } from '@/link/session/sessionWork'
 import { watchTrustedContext } from '@/link/session/trustedContext'
 import { startLinkWaitTimer } from '@/link/session/waitTimer'
 import { watchLinkPair } from '@/link/session/watchPair'
@@ -46,31 +46,33 @@ export function sendLinkHello(request: HelloRequest): string | null {
     return 'Сначала свяжите устройства в Линке'
   if (open && !takeHelloSlot()) return 'Слишком часто. Подождите минуту'
 
-  const sid = makeLinkSid('sid')
   const route = linkRoute(address)
+  const asked = { peer, peerId: number, peerKind: kind, win, note: waitingNote(request) }
+  if (!trusted) return askDevice(route, asked, { open })
+  return askDevice(route, asked, {}, { owner: linkOwner(), hostDevice: number, peer, device: trusted })
+}
+
+type Asked = Pick<LinkSessionState, 'peer' | 'peerId' | 'peerKind' | 'win' | 'note'>
+
+/** Shows that the device is asked, and asks it; `trusted`: by a grant. Answers as above. */
+export function askDevice(
+  route: string,
+  asked: Asked,
+  hello: { open?: boolean },
+  trusted: LinkTrustedContext | null = null,
+): string | null {
+  const { peer, peerId } = asked
+  const sid = makeLinkSid('sid')
   clearSessionWork()
-  const context = trusted ? { owner: linkOwner(), hostDevice: number, peer, device: trusted } : null
-  setFields(work, { route, trusted: context })
-  setLinkSession({
-    phase: 'out',
-    peer,
-    peerName: chatName(peer),
-    peerId: number,
-    peerKind: kind,
-    sid,
-    caller: true,
-    win,
-    note: waitingNote(request),
-  })
-  const failure = trusted
-    ? sendFromHere(route, 'trusted-hello', sid, { want: number })
-    : sendFromHere(route, 'hello', sid, { open, want: number })
+  setFields(work, { route, trusted })
+  setLinkSession({ phase: 'out', ...asked, peerName: chatName(peer), sid, caller: true })
+  const failure = sendFromHere(route, trusted ? 'trusted-hello' : 'hello', sid, { ...hello, want: peerId })
   if (failure) {
     goIdle()
     return failure
   }
   startLinkWaitTimer(sid)
   watchLinkPair(peer)
-  if (context && getLinkSession().sid === sid) watchTrustedContext(context)
+  if (trusted && getLinkSession().sid === sid) watchTrustedContext(trusted)
   return null
 }
