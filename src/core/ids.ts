@@ -11,9 +11,6 @@ export const makeId = (prefix = 'tc', randomLength = 7): string =>
 /** Whether one of our programs wrote the text, or invited into a cabin. They tell how far their users have read. */
 export const isOurTextId = (id: string): boolean => /^(?:m|rinv)[\da-z]{15}$/.test(id)
 
-/** When a text was written, as its id tells: one from a tunnel may come long after that. */
-export const writtenAt = (id = ''): number => (isOurTextId(id) ? parseInt(id.slice(-15, -7), 36) : Date.now())
-
 /** What a native notification's button said to a call. */
 export function normalizeInviteAnswer(value: unknown): 'accept' | 'decline' | 'none' {
   return value === 'accept' || value === 'decline' ? value : 'none'

@@ -5,7 +5,7 @@ import { log } from '@/core/log/logger'
 import { serverNow } from '@/core/serverTime'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { useSession } from '@/core/session/sessionStore'
-import { noteGone } from '@/core/window/userAway'
+import { noteUnheard } from '@/core/window/userAway'
 import { onIncomingMessage, readIfViewed } from '@/xmpp/notify/notificationPolicy'
 
 const TEXTS = { missed: '📞 Пропущенный звонок', 'no-answer': '📞 Не ответили', offer: '' }
@@ -45,7 +45,7 @@ export function takeBackMissed(callId: string, caller?: string): void {
 
 /** It rang since `startedAt`, and nobody took it: whoever was out of the room learns of it as of a text. */
 export function noteMissed({ id, peerJid, startedAt = 0 }: Partial<CallSession> & Pick<CallSession, 'id' | 'peerJid'>) {
-  noteGone(startedAt)
+  noteUnheard(startedAt)
   readIfViewed(peerJid)
   const isNoted = noteCallEvent(peerJid, 'missed', { id: missedLineId(id) })
   if (isNoted) void onIncomingMessage({ peerJid, body: TEXTS.missed, mine: false, fromArchive: false, inserted: true })

@@ -19,10 +19,16 @@ let isArriving = false
 
 export const isUserAway = (): boolean => isArriving || Date.now() - lastSignAt > AWAY_MS
 
-/** It rang since then, or he wrote on another device of his: unless he has touched something here, nobody is there. */
-export function noteGone(since: number): void {
+/** It rang since then, and he touched nothing: nobody is there. */
+export function noteUnheard(since: number): void {
   if (lastSignAt < since) lastSignAt = -Infinity
 }
+
+/**
+ * He has written on another device of his: whatever stands open here, nobody looks at it until he is back. It may come late,
+ * from a tunnel, and he be here again: better a text that stays unread before his eyes than one that is read unseen.
+ */
+export const noteWrittenElsewhere = (): void => void (lastSignAt = -Infinity)
 
 /** Told when somebody may look at the page anew: once he is back after he was away, and when he comes to the window. */
 export const onUserBack = returns.subscribe

@@ -37,6 +37,12 @@ async function begin(): Promise<Life> {
   const removed = setsByDevice()
   /** The chat that is on the screen. */
   const open = new Map<TestDevice, string>()
+  /**
+   * What somebody wrote while one of his devices had no line, by the others that hear of it only later: then they take him
+   * for gone, though he may have come back since. What comes there meanwhile is perhaps read.
+   */
+  const late = setsByDevice()
+  const perhapsRead = new Set<string>()
   const calls = new Map<string, number>()
   const said = new Map<string, string[]>()
 
@@ -55,10 +61,13 @@ async function begin(): Promise<Life> {
   function see(device: TestDevice): void {
     const chat = open.get(device)
     if (!chat || !device.program.isWatched) return
+    const isSure = late.get(device)!.size === 0
     for (const { id, mine, callEvent, retracted } of family.shown(device, chat))
-      if (retracted) continue
-      else if (!mine && !callEvent) read.get(device.person)!.add(id)
-      else if (!mine && !hasSeen(device, id)) seenCalls.get(device)!.set(id, Date.now())
+      if (retracted || mine) continue
+      else if (!isSure && !callEvent) perhapsRead.add(id)
+      else if (!isSure) seenCalls.get(device)!.set(id, seenCalls.get(device)!.get(id) ?? PERHAPS)
+      else if (!callEvent) read.get(device.person)!.add(id)
+      else if (!hasSeen(device, id)) seenCalls.get(device)!.set(id, Date.now())
   }
 
   /** Chats in which a first unread text has come, by address, and when: a computer rings for it. */
@@ -110,10 +119,17 @@ async function begin(): Promise<Life> {
     device.program.run(device.onStarted)
   }
 
+  /** He is back at that device: only what it hasn't heard of yet can still mislead it. */
+  function comeBack(device: TestDevice): void {
+    const here = family.chatsOf(device).flatMap((chat) => family.shown(device, chat))
+    for (const { id } of here) late.get(device)!.delete(id)
+    device.program.comesToFront(true)
+  }
+
   async function openChat(device: TestDevice, chat: string): Promise<void> {
     const isThere = device.program.isWatched && open.get(device) === chat
     if (!isThere) open.delete(device) // he only passes by the one before
-    device.program.comesToFront(true)
+    comeBack(device)
     if (isThere) return look()
     device.does(({ useSession }) => useSession.getState().setActive(family.jidOf(device, chat)))
     open.set(device, chat)
@@ -130,7 +146,10 @@ async function begin(): Promise<Life> {
     await openChat(device, chat)
     const id = family.write(device, chat, `Привет №${number()}.`)
     // Nobody sits before his others any more, and those with a line hear of it.
-    for (const other of family.devicesOf(device.person)) if (other !== device && other.isReady) open.delete(other)
+    for (const other of family.devicesOf(device.person))
+      if (other === device) continue
+      else if (device.isReady && other.isReady) open.delete(other)
+      else late.get(other)!.add(id)
     said.set(chat, [...(said.get(chat) ?? []), id])
     for (const other of family.devices)
       if (other.person === device.person && removed.get(other)!.has(chat)) missing.get(other)!.add(id)
@@ -138,7 +157,7 @@ async function begin(): Promise<Life> {
 
   function goBack(device: TestDevice): void {
     open.delete(device)
-    device.program.comesToFront(true)
+    comeBack(device)
     device.does(({ useSession }) => useSession.getState().setActive(null))
   }
 
@@ -181,7 +200,9 @@ async function begin(): Promise<Life> {
       const list = family.shown(device, chat)
       const contact = contacts.find((each) => each.jid === jid)
       const unread = unreadOf(device, chat)
-      const seenElsewhere = unread.filter(({ id, callEvent }) => callEvent && isSeenBy(device.person, id))
+      const seenElsewhere = unread.filter(({ id, callEvent }) =>
+        callEvent ? isSeenBy(device.person, id) : perhapsRead.has(id),
+      )
       const count = contact?.unread ?? 0
       if (count > unread.length || count < unread.length - seenElsewhere.length)
         faults.push(`${contact?.unread} unread, not ${unread.length}: ${unread.map(({ body }) => body).join(' ')}`)

@@ -1,6 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { makeId } from '@/core/ids'
 import { NS } from '@/core/namespaces'
 import { useSession } from '@/core/session/sessionStore'
 import { findStoredMessage } from '@/core/session/storedMessages'
@@ -197,10 +196,6 @@ test('whoever has touched nothing for two minutes, or writes on another device, 
   expect(await isViewing(peer)).toBe(true)
   const written = { peerJid: 'pavel@kavinta.test', body: 'Еду', mine: true, fromArchive: false }
   await comes({ ...written, inserted: false }) // here, and it came back from a group
-  const late = makeId('m')
-  vi.advanceTimersByTime(60_000)
-  window.dispatchEvent(new Event('keydown'))
-  await comes({ ...written, id: late, inserted: true }) // on a phone that was in a tunnel until now
   rememberBlobUrl('photo', 'blob:photo')
   await comes({ ...written, id: 'photo', inserted: true }) // likewise, before the server's word that it has left
   expect(await isViewing(peer)).toBe(true)

@@ -1,6 +1,5 @@
 import { perAccount } from '@/core/account/perAccount'
 import { useChatPrefs } from '@/core/chatprefs/chatPrefs'
-import { writtenAt } from '@/core/ids'
 import { bareJid, localPart } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { playMessageSound, soundEnabled } from '@/core/notify/sounds'
@@ -17,7 +16,7 @@ import { messageIds } from '@/core/session/messageIndex'
 import { standingIn } from '@/core/session/standing'
 import { findStoredMessage } from '@/core/session/storedMessages'
 import { wait } from '@/core/wait'
-import { isUserAway, noteGone } from '@/core/window/userAway'
+import { isUserAway, noteWrittenElsewhere } from '@/core/window/userAway'
 import { captureSession } from '@/xmpp/client/captureSession'
 import { getBlobUrl } from '@/xmpp/sending/sentPreviews'
 import { androidNotifications, encryption, isScreenShown, openNotifiedChat } from '@/xmpp/ports'
@@ -211,7 +210,7 @@ export async function onIncomingMessage(message: IncomingMessage): Promise<void>
   if (mine && !fromArchive) noteUse(peer)
   // A photo from here may come back from its group before it was added.
   const isFromHere = !inserted || getBlobUrl(id ?? '') !== undefined
-  if (mine && !fromArchive && !isFromHere) noteGone(writtenAt(id))
+  if (mine && !fromArchive && !isFromHere) noteWrittenElsewhere()
   if (mine || fromArchive) return
   const { account: owner, sameAccount } = captureSession()
   if ((await isReadElsewhere(peer, id)) || !sameAccount()) return

@@ -3,6 +3,7 @@ import { rememberDeleted } from '@/core/session/deletedHere'
 import { useSession } from '@/core/session/sessionStore'
 import { messagesWith } from '@/core/session/storedMessages'
 import { correctMessage } from '@/xmpp/actions/editAndRetract'
+import { takeBack } from '@/xmpp/actions/takeBack'
 import { getTextOutbox } from '@/xmpp/outbox/appTextOutbox'
 import { outboxKey } from '@/xmpp/outbox/outboxItems'
 import { retryChatMessage } from '@/xmpp/sending/retryMessage'
@@ -68,4 +69,16 @@ test('a waiting text that was deleted in another tab, or right before a crash, d
   dispatchEvent(new StorageEvent('storage', { key: outboxKey(anna) }))
   await vi.waitFor(() => expect(messagesWith(boris).map(({ id }) => id)).not.toContain('m3'))
   expect(messagesWith(boris).at(-1)).toMatchObject({ id: 'm4', receipt: 'failed' })
+})
+
+test('a text that was removed for everybody, before its device knew that it had left, does not leave again', () => {
+  const { reset, setOnline } = useSession.getState()
+  reset()
+  const waiting = { id: 'm6', to: boris, body: 'Привет', ts: 4000, wireAttempted: true }
+  localStorage.setItem(outboxKey(anna), JSON.stringify([waiting]))
+  const outbox = getTextOutbox()
+  setOnline(`${anna}/1`)
+  expect(outbox.has('m6')).toBe(true)
+  takeBack(boris, messagesWith(boris)[0]!)
+  expect(outbox.has('m6')).toBe(false)
 })
