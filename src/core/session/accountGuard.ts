@@ -11,5 +11,11 @@ export function accountGuard(failure: () => Error) {
   const check = (): void => {
     if (changed) throw failure()
   }
-  return { account, check, dispose }
+  /** Waits for the work, then checks. */
+  const step = async <T>(work: Promise<T>): Promise<T> => {
+    const result = await work
+    check()
+    return result
+  }
+  return { account, check, step, dispose }
 }

@@ -18,12 +18,7 @@ const requireReadableNotes = (account: string): void => {
  * Encrypts the signed-in account's keys, messages and notes. Resolves only once every part could be decrypted again.
  */
 export async function createBackup(password: string): Promise<BackupEnvelope> {
-  const { account, check, dispose } = accountGuard(() => new Error('Аккаунт сменился во время создания копии.'))
-  const step = async <T>(work: Promise<T>): Promise<T> => {
-    const result = await work
-    check()
-    return result
-  }
+  const { account, step, dispose } = accountGuard(() => new Error('Аккаунт сменился во время создания копии.'))
   const seal = async (value: unknown) => {
     const block = await step(sealJson(password, value))
     return { block, proof: await step(openJson(password, block)) }

@@ -87,12 +87,7 @@ export async function sendHistoryTransfer(
   { markVerified }: { markVerified: boolean },
   { onStatus, onDone, onError }: SendCallbacks,
 ): Promise<void> {
-  const { account, check, dispose } = accountGuard(() => new Error('Аккаунт сменился. История не отправлена.'))
-  const step = async <T>(work: Promise<T>): Promise<T> => {
-    const result = await work
-    check()
-    return result
-  }
+  const { account, check, step, dispose } = accountGuard(() => new Error('Аккаунт сменился. История не отправлена.'))
   try {
     if (!account) throw new Error('Не подключены к серверу')
     const { payload, deviceId, fpMatch } = code
