@@ -1,4 +1,4 @@
-import { toBase64 } from '@/core/bytes'
+import { toBase64Url } from '@/core/bytes'
 import { errorText } from '@/core/errorText'
 import { log } from '@/core/log/logger'
 import type { BridgeResult, SavedFile, SaveFileRequest } from '@/core/platform/bridgeTypes'
@@ -6,7 +6,6 @@ import { nativePlugin } from '@/core/platform/nativeRuntime'
 import { safeDownloadName, splitFileName } from '@/core/platform/safeFileName'
 import type { ChatMessage } from '@/core/session/chatMessage'
 import { taskQueue } from '@/core/taskQueue'
-import { withoutEnd } from '@/core/withoutEnd'
 
 interface Place {
   path: string
@@ -41,8 +40,7 @@ function filesystem(): Filesystem {
 const utf8 = (text: string) => new TextEncoder().encode(text)
 
 /** Letters, digits, "-" and "_" only. Stored chats are found by it. */
-export const historyFileName = (text: string): string =>
-  withoutEnd(toBase64(utf8(text)).replaceAll('+', '-').replaceAll('/', '_'), '=')
+export const historyFileName = (text: string): string => toBase64Url(utf8(text))
 
 const accountFolder = (account: string) => `history/${historyFileName(account)}`
 const chatFile = (account: string, chatKey: string) => `${accountFolder(account)}/${historyFileName(chatKey)}.json`
