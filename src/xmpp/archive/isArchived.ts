@@ -1,7 +1,7 @@
 import { conditionOf } from '@/core/errorText'
 import { isRoomJid } from '@/core/session/contactOf'
 import { queryArchive } from '@/xmpp/archive/archiveQuery'
-import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { connectedClient } from '@/xmpp/client/sessionRuntime'
 
 const PAGE_SIZE = 100
 const MAX_PAGES = 10
@@ -11,8 +11,7 @@ const MAX_PAGES = 10
  * Rejects when it can't be asked now.
  */
 export async function findArchived(chat: string, ids: readonly string[], since?: number): Promise<Set<string>> {
-  const client = getXmpp()
-  if (!client) throw new Error('Not connected')
+  const client = connectedClient()
   const start = since === undefined ? undefined : { start: new Date(since).toISOString() }
   const whose = isRoomJid(chat) ? { room: chat, filter: start } : { filter: { with: chat, ...start } }
   const found = new Set<string>()

@@ -37,6 +37,12 @@ export function setXmpp(next: XmppClient | null): void {
   client = next
 }
 
+/** The same for what can't be done without one: between sessions it throws. */
+export function connectedClient(): XmppClient {
+  if (!client) throw new Error('Not connected')
+  return client
+}
+
 /** The full JID that the server bound; none until the session is online. */
 export const getLocalJid = (): string | null => localJid
 export function setLocalJid(jid: string | null): void {

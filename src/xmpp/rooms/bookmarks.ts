@@ -15,7 +15,7 @@ import { captureSession } from '@/xmpp/client/captureSession'
 import { type Element, xml, type XmppClient } from '@/xmpp/client/createXmppClient'
 import { ONE_FRAME_BYTES } from '@/xmpp/client/frameSize'
 import { forOwnDevices, publishNode } from '@/xmpp/client/publishNode'
-import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { connectedClient, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 import { joinMuc, leaveMuc } from '@/xmpp/rooms/joinRoom'
 import { isLasting, mucRoomExists } from '@/xmpp/rooms/lastingRooms'
@@ -33,8 +33,7 @@ interface Bookmark {
 const REPEAT_MS = 30_000
 
 async function request(type: 'get' | 'set', prefix: string, child: Element): Promise<Element | undefined> {
-  const client = getXmpp()
-  if (!client) throw new Error('Not connected')
+  const client = connectedClient()
   const answer = client.iqCaller.request(xml('iq', { type, id: makeId(prefix) }, child))
   return whileConnected(client, answer, 'Not connected') // the next write waits for this one
 }
@@ -235,8 +234,7 @@ function asRead(entry: Element): Element {
 }
 
 async function publishBookmark(room: string, content: Element): Promise<void> {
-  const client = getXmpp()
-  if (!client) throw new Error('Not connected')
+  const client = connectedClient()
   const item = { node: NS.BOOKMARKS2, itemId: room, content, options: forOwnDevices('max'), idPrefix: 'bmp' }
   await whileConnected(client, publishNode(client, item), 'Not connected')
 }

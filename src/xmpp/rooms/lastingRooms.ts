@@ -6,7 +6,7 @@ import { bareJid } from '@/core/jid'
 import { log } from '@/core/log/logger'
 import { NS } from '@/core/namespaces'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
-import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { connectedClient, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { whileConnected } from '@/xmpp/client/whileConnected'
 
 /*
@@ -16,8 +16,7 @@ import { whileConnected } from '@/xmpp/client/whileConnected'
 
 /** What a room says of itself. Rejects when there is none. */
 async function askRoom(jid: string): Promise<Element | undefined> {
-  const client = getXmpp()
-  if (!client) throw new Error('Not connected')
+  const client = connectedClient()
   const query = xml('query', { xmlns: NS.DISCO_INFO })
   const request = xml('iq', { type: 'get', to: bareJid(jid), id: makeId('rinf') }, query)
   const answer = await whileConnected(client, client.iqCaller.request(request), 'Not connected')

@@ -8,9 +8,8 @@ import { findContact } from '@/core/session/contactList'
 import { contactOf, personOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
 import { type Element, xml } from '@/xmpp/client/createXmppClient'
-import { getLocalJid } from '@/xmpp/client/sessionRuntime'
+import { connectedClient, getLocalJid } from '@/xmpp/client/sessionRuntime'
 import { ensureContact, NS_ROSTER } from '@/xmpp/roster/roster'
-import { connectedClient } from '@/xmpp/roster/subscriptions'
 
 export async function addContact(jid: string, typedName?: string): Promise<void> {
   const client = connectedClient()

@@ -3,15 +3,9 @@ import { log } from '@/core/log/logger'
 import { isRosterContact } from '@/core/session/contact'
 import { personOf } from '@/core/session/contactOf'
 import { useSession } from '@/core/session/sessionStore'
-import { xml, type XmppClient } from '@/xmpp/client/createXmppClient'
-import { getXmpp } from '@/xmpp/client/sessionRuntime'
+import { xml } from '@/xmpp/client/createXmppClient'
+import { connectedClient, getXmpp } from '@/xmpp/client/sessionRuntime'
 import { demandLine } from '@/xmpp/sending/sendConfirmed'
-
-export function connectedClient(): XmppClient {
-  const client = getXmpp()
-  if (!client) throw new Error('Not connected')
-  return client
-}
 
 /** Somebody asks to see our presence, or answers our own request. */
 export function handleSubscriptionPresence(type: string, peer: string): void {
