@@ -65,7 +65,7 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
         <p>Не закрывайте Tremzor, не выключайте экран и интернет – файл идёт напрямую без серверов.</p>
       )}
       {status === 'incoming' && (
-        <footer>
+        <footer className="ui-buttons">
           <Button
             small
             kind="filled"
@@ -80,7 +80,7 @@ export function P2pTransferCard({ transfer }: { transfer: P2pTransfer }) {
         </footer>
       )}
       {running && (
-        <footer>
+        <footer className="ui-buttons">
           <Button small aria-expanded={conditions} onClick={() => showConditions(!conditions)}>
             {conditions ? 'Скрыть условия' : 'Условия'}
           </Button>
