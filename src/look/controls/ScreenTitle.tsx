@@ -4,7 +4,7 @@ const takeFocus = (title: HTMLElement | null) => title?.focus({ preventScroll: t
 
 /** The heading of a screen that just opened: the keyboard and screen readers go on from here. */
 export const ScreenTitle = ({ children }: { children: ReactNode }) => (
-  <h1 ref={takeFocus} className="screen-title" tabIndex={-1}>
+  <h1 ref={takeFocus} className="ui-cut screen-title" tabIndex={-1}>
     {children}
   </h1>
 )

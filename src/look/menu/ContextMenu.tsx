@@ -127,7 +127,7 @@ export function ContextMenu({ x, y, items, title, header, opener, onClose }: Con
     return (
       <Overlay onDismiss={onClose} firstFocus={typing ? undefined : firstItem}>
         <Sheet onClose={onClose} onKeyDown={onKeyDown}>
-          {title && <h2 className="ui-sheet-title">{title}</h2>}
+          {title && <h2 className="ui-cut ui-sheet-title">{title}</h2>}
           {content}
         </Sheet>
       </Overlay>
