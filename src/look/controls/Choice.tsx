@@ -3,14 +3,13 @@ import { type ReactNode, useId } from 'react'
 type ChoiceProps<T extends string> = {
   label: string
   hideLabel?: boolean
-  options: readonly { id: T; label: ReactNode; hint?: string; disabled?: boolean }[]
+  options: readonly { id: T; label: ReactNode; hint?: string }[]
   value: T
-  disabled?: boolean
   onChange: (id: T) => void
 }
 
 /** One of two to four, all in view; options with hints stand below each other. */
-export function Choice<T extends string>({ label, hideLabel, options, value, disabled, onChange }: ChoiceProps<T>) {
+export function Choice<T extends string>({ label, hideLabel, options, value, onChange }: ChoiceProps<T>) {
   const id = useId()
   const list = options.some((option) => option.hint)
   return (
@@ -21,13 +20,7 @@ export function Choice<T extends string>({ label, hideLabel, options, value, dis
       <div className={`ui-choice-options${list ? ' ui-choice-list' : ''}`}>
         {options.map((option) => (
           <label key={option.id} className="ui-choice-option">
-            <input
-              type="radio"
-              name={id}
-              checked={option.id === value}
-              disabled={disabled || option.disabled}
-              onChange={() => onChange(option.id)}
-            />
+            <input type="radio" name={id} checked={option.id === value} onChange={() => onChange(option.id)} />
             <span>
               {option.label}
               {option.hint && <small>{option.hint}</small>}
