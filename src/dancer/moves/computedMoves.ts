@@ -139,7 +139,7 @@ const waltzSteps = shaped(({ t }) => {
 /** Most of a block, for gestures that are held. */
 const held = ({ m }: Sway) => beatWindow(m, 0.35, 6.25, 0.8)
 
-const computedMoves: Record<ComputedMove, Move | undefined> = {
+export const computedMoves = {
   groove: undefined,
   nod: undefined,
   bounce: undefined,
@@ -378,7 +378,7 @@ const computedMoves: Record<ComputedMove, Move | undefined> = {
     pose.confidence = hold * sway.energy
   },
   'slow-bow': (pose, sway) => add(pose, held(sway) * sway.energy, { lean: 0.38, nod: 0.45, hipY: 10 }),
-}
+} satisfies Record<string, Move | undefined>
 
 /** A name that nobody knows sways along without steps. */
 export function computedPose(beat: number, energy: number, move: string, stuntEnergy: number): DancePose {

@@ -7,9 +7,8 @@ import type { DanceMove } from '@/dancer/moves/library/moveKeys'
 import { rap } from '@/dancer/moves/library/rap'
 import { rock } from '@/dancer/moves/library/rock'
 import { salsa } from '@/dancer/moves/library/salsa'
-import type { LibraryMove } from '@/dancer/moves/moveName'
 
-export const danceMoveLibrary: Record<LibraryMove, DanceMove> = {
+const moves = {
   ...rap,
   ...rock,
   ...metal,
@@ -19,3 +18,5 @@ export const danceMoveLibrary: Record<LibraryMove, DanceMove> = {
   ...groove,
   ...minor,
 }
+
+export const danceMoveLibrary: Record<keyof typeof moves, DanceMove> = moves
