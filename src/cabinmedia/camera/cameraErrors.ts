@@ -1,13 +1,6 @@
 import { signal } from '@/core/signal'
 
-type CameraErrorCode =
-  | 'CAMERA_NOT_FOUND'
-  | 'CAMERA_PERMISSION_DENIED'
-  | 'CAMERA_BUSY'
-  | 'CAMERA_CONSTRAINT_UNSUPPORTED'
-  | 'CAMERA_OPEN_FAILED'
-
-const MESSAGES: Readonly<Record<CameraErrorCode, string>> = {
+const MESSAGES = {
   CAMERA_NOT_FOUND:
     'Камера не найдена. Подключите камеру и проверьте, видна ли она в настройках устройства. На Windows проверьте доступ к камере для классических приложений.',
   CAMERA_PERMISSION_DENIED: 'Нет доступа к камере. Разрешите камеру для Tremzor в настройках приложения или сайта.',
@@ -16,6 +9,7 @@ const MESSAGES: Readonly<Record<CameraErrorCode, string>> = {
     'Камера не поддерживает выбранные параметры. Выберите другую камеру или проверьте её настройки.',
   CAMERA_OPEN_FAILED: 'Не удалось включить камеру. Проверьте подключение и разрешения, затем попробуйте ещё раз.',
 }
+type CameraErrorCode = keyof typeof MESSAGES
 
 /** Why no camera opened: a code for the journal, a text for the user. */
 export class CabinCameraCaptureError extends Error {
