@@ -26,5 +26,5 @@ export function connectToContactDevice(contact: string, win: boolean, kind: Link
   if (wrong) return wrong
   setPassword()
   const note = win && kind === 'windows' ? 'Ждём ответ. Окно Link открыто.' : 'Ждём ответ. Экран ещё не открыт.'
-  return askDevice(peer, { peer, peerId: padDeviceNumber(pairWith(peer)!.id), peerKind: kind, win, note }, {})
+  return askDevice(peer, { peer, peerId: padDeviceNumber(pairWith(peer)!.id), peerKind: kind, win, note })
 }

@@ -48,25 +48,24 @@ export function sendLinkHello(request: HelloRequest): string | null {
 
   const route = linkRoute(address)
   const asked = { peer, peerId: number, peerKind: kind, win, note: waitingNote(request) }
-  if (!trusted) return askDevice(route, asked, { open })
-  return askDevice(route, asked, {}, { owner: linkOwner(), hostDevice: number, peer, device: trusted })
+  const context = trusted && { owner: linkOwner(), hostDevice: number, peer, device: trusted }
+  return askDevice(route, asked, context ? { trusted: context } : { open })
 }
 
 type Asked = Pick<LinkSessionState, 'peer' | 'peerId' | 'peerKind' | 'win' | 'note'>
 
-/** Shows that the device is asked, and asks it; `trusted`: by a grant. Answers as above. */
+/** Shows that the device is asked, and asks it. Null when that went out, or what is wrong, for the user. */
 export function askDevice(
   route: string,
   asked: Asked,
-  hello: { open?: boolean },
-  trusted: LinkTrustedContext | null = null,
+  { open, trusted = null }: { open?: boolean; trusted?: LinkTrustedContext | null } = {},
 ): string | null {
   const { peer, peerId } = asked
   const sid = makeLinkSid('sid')
   clearSessionWork()
   setFields(work, { route, trusted })
   setLinkSession({ phase: 'out', ...asked, peerName: chatName(peer), sid, caller: true })
-  const failure = sendFromHere(route, trusted ? 'trusted-hello' : 'hello', sid, { ...hello, want: peerId })
+  const failure = sendFromHere(route, trusted ? 'trusted-hello' : 'hello', sid, { open, want: peerId })
   if (failure) {
     goIdle()
     return failure

@@ -27,7 +27,8 @@ async function begin(): Promise<Life> {
   await family.meetInGroups()
 
   /** Texts that each person had before his eyes, by id. His devices tell each other of them, but not of taken back ones. */
-  const read = new Map(family.people.map((person) => [person, new Set<string>()]))
+  const setsByPerson = () => new Map(family.people.map((person) => [person, new Set<string>()]))
+  const read = setsByPerson()
   const setsByDevice = () => new Map(family.devices.map((device) => [device, new Set<string>()]))
   /** Missed calls, and when they were seen: other devices learn of them only with the next text. */
   const seenCalls = new Map(family.devices.map((device) => [device, new Map<string, number>()]))
@@ -42,7 +43,7 @@ async function begin(): Promise<Life> {
    * for gone, though he may have come back since. What comes there meanwhile is perhaps read.
    */
   const late = setsByDevice()
-  const perhapsRead = new Set<string>()
+  const perhapsRead = setsByPerson()
   const calls = new Map<string, number>()
   const said = new Map<string, string[]>()
 
@@ -64,7 +65,7 @@ async function begin(): Promise<Life> {
     const isSure = late.get(device)!.size === 0
     for (const { id, mine, callEvent, retracted } of family.shown(device, chat))
       if (retracted || mine) continue
-      else if (!isSure && !callEvent) perhapsRead.add(id)
+      else if (!isSure && !callEvent) perhapsRead.get(device.person)!.add(id)
       else if (!isSure) seenCalls.get(device)!.set(id, seenCalls.get(device)!.get(id) ?? PERHAPS)
       else if (!callEvent) read.get(device.person)!.add(id)
       else if (!hasSeen(device, id)) seenCalls.get(device)!.set(id, Date.now())
@@ -201,7 +202,7 @@ async function begin(): Promise<Life> {
       const contact = contacts.find((each) => each.jid === jid)
       const unread = unreadOf(device, chat)
       const seenElsewhere = unread.filter(({ id, callEvent }) =>
-        callEvent ? isSeenBy(device.person, id) : perhapsRead.has(id),
+        callEvent ? isSeenBy(device.person, id) : perhapsRead.get(device.person)!.has(id),
       )
       const count = contact?.unread ?? 0
       if (count > unread.length || count < unread.length - seenElsewhere.length)
