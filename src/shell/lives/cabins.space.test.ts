@@ -246,7 +246,11 @@ async function begin(): Promise<Life> {
     'mutes himself or speaks': {
       often: 4,
       may: (device) => isIn(device) && snapshot(device).voice === 'on',
-      does: (device) => of(device, ({ cabinSession }) => cabinSession.setMicOn(!snapshot(device).micOn)),
+      does: (device) => {
+        const { micOn } = snapshot(device)
+        if (!micOn) shakeOthers(device)
+        of(device, ({ cabinSession }) => cabinSession.setMicOn(!micOn))
+      },
     },
     'deafens himself or listens': {
       often: 3,
