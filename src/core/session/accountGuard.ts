@@ -1,7 +1,10 @@
 import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 
-/** Stops work that belongs to the account signed in now: `check` throws once another one was, even for a moment. */
+/**
+ * For long work that belongs to the account signed in now: `check` throws if that has signed out since, even for a moment.
+ * Call `dispose` at the end. Where nobody must be told, `captureSession` is enough.
+ */
 export function accountGuard(failure: () => Error) {
   const account = bareJid(useSession.getState().jid)
   let changed = false

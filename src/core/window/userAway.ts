@@ -25,8 +25,8 @@ export function noteUnheard(since: number): void {
 }
 
 /**
- * He has written on another device of his: whatever stands open here, nobody looks at it until he is back. It may come late,
- * from a tunnel, and he be here again: better a text that stays unread before his eyes than one that is read unseen.
+ * He has written on another device of his: what comes to an open chat here stays unread until he touches something. We may
+ * hear of it late, when he has long come back: a text that stays unread before his eyes is better than one read unseen.
  */
 export const noteWrittenElsewhere = (): void => void (lastSignAt = -Infinity)
 

@@ -35,7 +35,7 @@ function waitingNote({ open, trusted }: HelloRequest): string {
     : 'Ждём подтверждения на компьютере.'
 }
 
-/** Asks one device for a session. Null when it went out, or what is wrong, for the user. */
+/** Asks one device for a session, if that may be. Null when it went out, or what is wrong, for the user. */
 export function sendLinkHello(request: HelloRequest): string | null {
   const { address, kind, win, number, open, trusted } = request
   const peer = bareJid(address)
@@ -54,7 +54,7 @@ export function sendLinkHello(request: HelloRequest): string | null {
 
 type Asked = Pick<LinkSessionState, 'peer' | 'peerId' | 'peerKind' | 'win' | 'note'>
 
-/** Shows that the device is asked, and asks it. Null when that went out, or what is wrong, for the user. */
+/** Begins the session and asks the device, for callers that have checked whether they may. Answers the same. */
 export function askDevice(
   route: string,
   asked: Asked,
@@ -72,6 +72,6 @@ export function askDevice(
   }
   startLinkWaitTimer(sid)
   watchLinkPair(peer)
-  if (trusted && getLinkSession().sid === sid) watchTrustedContext(trusted)
+  if (trusted && getLinkSession().sid === sid) watchTrustedContext(trusted) // the watch may have ended it
   return null
 }

@@ -11,7 +11,7 @@ export function takeBack(peer: string, message: ChatMessage, removalId?: string)
   const unread = contactOf(peer)?.unread
   useSession.getState().markMessageRetracted(peer, message, removalId)
   if (!findSameIdentity(messagesWith(peer), message)?.retracted) return false
-  if (message.mine) dropQueuedText(message.id) // it had left, though its queue doesn't know
+  if (message.mine) dropQueuedText(message.id) // after a crash the outbox may take it for unsent
   if (contactOf(peer)?.unread !== unread) changeNotice(peer, message.id)
   return true
 }

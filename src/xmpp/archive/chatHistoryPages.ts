@@ -142,10 +142,10 @@ function findLaterCopy(closed: ChatMessage, page: readonly ChatMessage[], chat: 
 }
 
 /**
- * The own text that stands in the archive only as removed by a moderator. After a crash the queue may have shown it again,
- * without its archive id, by which the removal names it.
+ * Finds an own text by what is left of it in the archive once a moderator has removed it. After a crash the outbox may show
+ * such a text again, without its archive id.
  */
-function findRemoved(group: string, entry: Element, mucNick: string): ChatMessage | undefined {
+function findByRemains(group: string, entry: Element, mucNick: string): ChatMessage | undefined {
   if (!entry.getChild('retracted', NS.RETRACT) || entry.attrs.from !== `${group}/${mucNick}`) return undefined
   return messagesWith(group).find((text) => text.mine && text.id === entry.attrs.id && !assignedId(text, group))
 }
@@ -204,12 +204,13 @@ async function parsePage(
       page.messages.push(asArchived(message, archiveId, receipt))
       continue
     }
-    // A message that is stored, and can't be decrypted again, still has its place among the others.
+    // A message that is stored, and can't be decrypted again, still has its place among the others. One that a moderator has
+    // removed gets its archive id here: by that id the removal names it, and `storePage` applies that.
     const isHere = (each: ChatMessage) => assignedId(each, archive) === archiveId
     const known =
       reading.kind === 'known'
         ? undefined
-        : (findByAnyId(messagesWith(chat), archiveId).find(isHere) ?? (mucNick && findRemoved(chat, msg, mucNick)))
+        : (findByAnyId(messagesWith(chat), archiveId).find(isHere) ?? (mucNick && findByRemains(chat, msg, mucNick)))
     if (known) page.messages.push(atEntry(known, { by: archive, id: archiveId }, ts))
     else if ('msg' in reading) page.messages.push(reading.msg)
     if (!known && reading.kind === 'closed') closed.add(reading.msg)

@@ -37,7 +37,7 @@ export function setXmpp(next: XmppClient | null): void {
   client = next
 }
 
-/** The same for what can't be done without one: between sessions it throws. */
+/** The client, for what can't be done without one: between sessions it throws. */
 export function connectedClient(): XmppClient {
   if (!client) throw new Error('Not connected')
   return client
