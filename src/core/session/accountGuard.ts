@@ -2,8 +2,8 @@ import { bareJid } from '@/core/jid'
 import { useSession } from '@/core/session/sessionStore'
 
 /**
- * For long work that belongs to the account signed in now: `check` throws if that has signed out since, even for a moment.
- * Call `dispose` at the end. Where nobody must be told, `captureSession` is enough.
+ * `sameAccount()` for long work that must tell the user why it stopped: `check` throws once the account has signed out, also
+ * if it is back. Call `dispose` at the end.
  */
 export function accountGuard(failure: () => Error) {
   const account = bareJid(useSession.getState().jid)

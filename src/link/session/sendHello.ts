@@ -54,7 +54,10 @@ export function sendLinkHello(request: HelloRequest): string | null {
 
 type Asked = Pick<LinkSessionState, 'peer' | 'peerId' | 'peerKind' | 'win' | 'note'>
 
-/** Begins the session and asks the device, for callers that have checked whether they may. Answers the same. */
+/**
+ * Begins the session and sends the hello, for callers that have checked whether they may. Null when it went out, or what is
+ * wrong, for the user.
+ */
 export function askDevice(
   route: string,
   asked: Asked,

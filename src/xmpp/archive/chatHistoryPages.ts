@@ -143,7 +143,7 @@ function findLaterCopy(closed: ChatMessage, page: readonly ChatMessage[], chat: 
 
 /**
  * Finds an own text by what is left of it in the archive once a moderator has removed it. After a crash the outbox may show
- * such a text again, without its archive id.
+ * such a text again, without the archive id by which the removal names it.
  */
 function findByRemains(group: string, entry: Element, mucNick: string): ChatMessage | undefined {
   if (!entry.getChild('retracted', NS.RETRACT) || entry.attrs.from !== `${group}/${mucNick}`) return undefined
@@ -204,8 +204,8 @@ async function parsePage(
       page.messages.push(asArchived(message, archiveId, receipt))
       continue
     }
-    // A message that is stored, and can't be decrypted again, still has its place among the others. One that a moderator has
-    // removed gets its archive id here: by that id the removal names it, and `storePage` applies that.
+    // A message that is stored, and can't be decrypted again, still has its place among the others. An own one that
+    // a moderator has removed gets its archive id here, so that `storePage` can take it back.
     const isHere = (each: ChatMessage) => assignedId(each, archive) === archiveId
     const known =
       reading.kind === 'known'
