@@ -233,6 +233,12 @@ async function begin(): Promise<Life> {
     for (const thing of things) if (!hasLeft(thing)) delete thing.after
   }
 
+  /** Words that haven't left wait until it is confirmed, and their files go beside them. */
+  function noteNew(device: TestDevice): void {
+    for (const group of [unconfirmed, newcomers]) group.add(device)
+    breakRows()
+  }
+
   /** Everybody compares the fingerprints of new devices. */
   async function confirmNew(): Promise<void> {
     if (unconfirmed.size === 0) return
@@ -473,7 +479,7 @@ async function begin(): Promise<Life> {
         const isHere = (name: string) => family.devices.some((device) => device.name === name)
         const name = pick(['clara2', 'boris3', 'anna3'].filter((one) => !isHere(one)))
         const device = family.add(name, pick(['web', 'desktop', 'phone'] as const))
-        for (const group of [unconfirmed, newcomers]) group.add(device)
+        noteNew(device)
         await device.open()
         await pass(20_000)
         family.letAllRead(device)
@@ -498,7 +504,7 @@ async function begin(): Promise<Life> {
         const { file, shown } = backups.get(device)!
         await pass(60_000) // what it wrote has left
         await device.beginsAnewWith(file)
-        for (const group of [unconfirmed, newcomers]) group.add(device)
+        noteNew(device)
         family.letAllRead(device)
         for (const thing of things) {
           if (thing.by === device && !hasLeft(thing)) thing.isUnsure = true // it lay there

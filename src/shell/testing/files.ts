@@ -13,7 +13,7 @@ export type Mood = 'works' | 'away' | 'full' | 'fails' | 'small'
 const BYTES_PER_MS = 10
 const LONGEST_MS = 60_000
 const TRAVEL_MS = 60
-/** So long a place waits for its file. */
+/** So long a place waits for its file to begin. One of less than 10 MB must be there by then: here all are. */
 const PLACE_LASTS_MS = 300_000
 const LITTLE_BYTES = 4000
 /** Then it drops the line of a device that fell asleep. */
@@ -53,12 +53,12 @@ export const fileService = {
 const isReachable = (program: Program) => program.isOpen && program.hasNetwork && program.hasServer && mood !== 'away'
 
 /** Answers its status. */
-function take(url: string, authorized: boolean, bytes: Bytes): number {
+function take(url: string, authorized: boolean, bytes: Bytes, began: number): number {
   const place = places.get(url)
   if (mood === 'fails') return 502
   if (mood === 'small' && bytes.length > LITTLE_BYTES) return 413
   if (!place || !authorized) return 401
-  if (trueNow() - place.since > PLACE_LASTS_MS) return 410
+  if (began - place.since > PLACE_LASTS_MS) return 410
   if (place.bytes) return 409
   place.bytes = bytes
   return 201
@@ -114,7 +114,7 @@ export class SimulatedRequest {
       if (this.isOver) return
       void file.arrayBuffer().then((bytes) => {
         if (this.isOver) return
-        const status = take(this.url, this.isAuthorized, new Uint8Array(bytes))
+        const status = take(this.url, this.isAuthorized, new Uint8Array(bytes), began)
         program.after(lag, () =>
           this.end(() => {
             this.status = status
